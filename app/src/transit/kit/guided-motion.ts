@@ -48,6 +48,12 @@ const CATCH_UP_S = 12;
 const CORRECTING_LAG = { minM: 30, minS: 3 };
 const SPEED_PROBE_S = 0.5;
 
+/** Whether a vehicle is still on the trip of its target. Otherwise, it has just appeared or begins another trip. */
+export const isOnSameTrip = (
+  state: GuidedMotionState | undefined,
+  { key = '', sign }: GuidedMotionTarget,
+): state is GuidedMotionState => state?.key === key && state.sign === (sign === -1 ? -1 : 1);
+
 /**
  * Moves a vehicle towards its estimated position, which may jump, with the speed and acceleration of its `profile`.
  * Changes `state` and returns it. Returns a new state if there was none, or if path, trip or direction have changed.
@@ -68,7 +74,7 @@ export function stepGuidedMotion(
     speedLimit = profile.maxSpeed,
     end = Number.NaN,
   } = target;
-  if (!state || state.key !== key || state.sign !== sign) {
+  if (!isOnSameTrip(state, target)) {
     return { key, sign, distance: target.distance, speed: 0, time: now, correcting: false };
   }
 
@@ -159,24 +165,24 @@ export function stepTimedRun(
   runLengthM: number,
   runDurationS: number,
 ): GuidedMotionState {
-  const isTight = isTimetableTooTight(runLengthM, runDurationS, profile);
-  if (!state || state.key !== target.key || state.sign !== (target.sign ?? 1)) {
-    const newState = stepWithRunningStart(undefined, target, dt, profile);
-    const isRunning = target.speed !== 0;
-    if (isTight && isRunning) placeOnFastestRun(newState, target, profile, runLengthM, runDurationS);
-    return newState;
+  const isTooTight = isTimetableTooTight(runLengthM, runDurationS, profile);
+  if (isOnSameTrip(state, target)) {
+    return stepGuidedMotion(state, limitTargetToBraking(target, state, isTooTight, profile), dt, profile)!;
   }
-  return stepGuidedMotion(state, adjustTarget(target, state, isTight, profile), dt, profile)!;
+  const newState = stepWithRunningStart(undefined, target, dt, profile);
+  const isRunning = target.speed !== 0;
+  if (isTooTight && isRunning) moveToFarthestReachablePosition(newState, target, profile, runLengthM, runDurationS);
+  return newState;
 }
 
 /**
  * Returns a copy of `target` with a speed limit at which the train can still brake for the platform. If the train is
- * late, or if its timetable is too tight (`isTight`), the train runs at this limit. All calls return the same object.
+ * late, or if its timetable is too tight, the train runs at this limit. All calls return the same object.
  */
-function adjustTarget(
+function limitTargetToBraking(
   target: GuidedMotionTarget & { speed: number; end: number },
   state: GuidedMotionState,
-  isTight: boolean,
+  isTooTight: boolean,
   profile: GuidedMotionProfile,
 ): GuidedMotionTarget {
   Object.assign(adjustedTarget, target);
@@ -186,7 +192,7 @@ function adjustTarget(
   if (isStanding) adjustedTarget.end = distance;
   adjustedTarget.speedLimit = maxApproachSpeed((adjustedTarget.end - state.distance) * sign, profile);
   const lagM = (distance - state.distance) * sign;
-  const shouldRunAtFullSpeed = isTight || lagM > MAX_LAG_M;
+  const shouldRunAtFullSpeed = isTooTight || lagM > MAX_LAG_M;
   if (!shouldRunAtFullSpeed) return adjustedTarget;
   adjustedTarget.speed = adjustedTarget.speedLimit;
   const isAhead = lagM < 0;
@@ -199,7 +205,7 @@ function adjustTarget(
  * Gives a train that appears between two stations the position and the speed that it would have if it had run as fast
  * as possible since the last station.
  */
-function placeOnFastestRun(
+function moveToFarthestReachablePosition(
   train: GuidedMotionState,
   { distance, end }: GuidedMotionTarget & { end: number },
   profile: GuidedMotionProfile,

@@ -53,11 +53,13 @@ const WINDSCREEN = [
 /** The front leans back above `uprightToY`. */
 const FRONT = { overhangM: 0.07, uprightToY: 2.8, leanPerMetre: 0.07, belowRoofM: 0.025 };
 
+const MAX_SHOULDER_Y = 3.23;
+const MIN_ROOF_RISE_M = 0.24;
 const crossSection = (x: number, halfWidth: number, roof: number) => ({
   x,
   width: halfWidth,
   roof,
-  shoulder: Math.min(3.23, roof - 0.24),
+  shoulder: Math.min(MAX_SHOULDER_Y, roof - MIN_ROOF_RISE_M),
 });
 const frontCrossSection = (halfLength: number) => crossSection(halfLength, 1.4, 3.58);
 
@@ -91,7 +93,7 @@ function buildCar(type: AirportMrtType, index: number): Group {
   addShell(builder);
   addUnderframe(builder);
   addGangway(builder);
-  for (const end of BOTH_SIDES) addAirConditioner(builder, end);
+  for (const x of [-2.7, 2.7]) addAirConditioner(builder, x);
   for (const side of BOTH_SIDES) addSide(builder, side);
   if (hasCab) addCab(builder);
   for (const mesh of builder.shapes.finish()) {
@@ -128,8 +130,7 @@ function addGangway({ shapes, paint, halfLength }: CarBuilder): void {
   shapes.box(0.42, 0.5, 1.8, -halfLength - 0.04, 2, 0, paint.dark);
 }
 
-function addAirConditioner({ shapes, paint }: CarBuilder, end: number): void {
-  const x = end * 2.7;
+function addAirConditioner({ shapes, paint }: CarBuilder, x: number): void {
   shapes.box(2.5, 0.22, 1.65, x, 3.75, 0, paint.roof);
   for (const side of BOTH_SIDES) shapes.box(2.2, 0.05, 0.1, x, 3.88, side * 0.65, paint.seam); // grilles
 }

@@ -18,7 +18,7 @@ export const clockText = (seconds: number | undefined, missing = '未提供'): s
   Number.isNaN(timeOrNaN(seconds)) ? missing : taipeiTimeFormat.format(seconds! * 1000);
 
 /** Returns a train's origin if its departure there is known, otherwise the last stop that the train has left. */
-function findOriginOrLastStop(
+function findOriginOrLatestDeparture(
   train: MetroTrainReport,
   now: number,
 ): { station: string; departure: number } | undefined {
@@ -30,7 +30,7 @@ function findOriginOrLastStop(
 
 /** Returns a text with a train's departure time and, if the station is known, a second text with its name. */
 function departureTexts(train: MetroTrainReport, now: number, stationNames: Record<string, string>): string[] {
-  const stop = findOriginOrLastStop(train, now);
+  const stop = findOriginOrLatestDeparture(train, now);
   if (!stop || !Number.isFinite(stop.departure)) return ['來源未提供'];
   const time = `${clockText(stop.departure)} 發車`;
   const note = isTimetableBased(train) ? '（時刻推定）' : '';

@@ -3,6 +3,7 @@ import {
   type GuidedMotionState,
   type GuidedMotionTarget,
   guidedMotionProfiles,
+  isOnSameTrip,
   maxApproachSpeed,
   simulateFastestRun,
   stepWithRunningStart,
@@ -29,9 +30,15 @@ const STILL_AT_STOP_M = 20;
 
 const stationDistance = (path: StationDistances, station: string) => path.anchor(station) ?? Number.NaN;
 
-/** Uses a loop, because `find` would allocate a function in each frame. */
+// These two functions use loops, because `find` would allocate a function in each frame.
+
 function findStop(timeline: readonly TimelineEntry[], station: string): TimelineEntry | undefined {
   for (let i = 0; i < timeline.length; i++) if (timeline[i].station === station) return timeline[i];
+  return undefined;
+}
+
+function findNextDeparture(timeline: readonly TimelineEntry[], now: number): TimelineEntry | undefined {
+  for (let i = 0; i < timeline.length; i++) if (timeline[i].departure >= now) return timeline[i];
   return undefined;
 }
 
@@ -93,12 +100,7 @@ function estimateStandingTrain(
   const stop = findStop(timeline, segment[0]);
   into.distance = distance;
   into.state = stop && now > stop.departure + OVERDUE_S ? '等候位置更新' : '停站';
-  into.next = segment[0];
-  for (let i = 0; i < timeline.length; i++) {
-    if (!(timeline[i].departure >= now)) continue;
-    into.next = timeline[i].station;
-    break;
-  }
+  into.next = findNextDeparture(timeline, now)?.station ?? segment[0];
   return into;
 }
 
@@ -139,9 +141,8 @@ export function stepAirportMrtTrain(
   const nextStopDistance = stationDistance(path, toStation);
   target.speedLimit = state && maxApproachSpeed((nextStopDistance - state.distance) * target.sign, profile);
   const moved = stepWithRunningStart(state, target, dt, profile);
-  const hasJustAppeared = moved !== state; // a train that was there before keeps its object
   const isStanding = fromStation === toStation;
-  if (!hasJustAppeared || isStanding) return moved;
+  if (isOnSameTrip(state, target) || isStanding) return moved;
   const runLengthM = Math.abs(nextStopDistance - stationDistance(path, fromStation));
   return limitToReachablePosition(moved, nextStopDistance, runLengthM, target.now - departedAt);
 }

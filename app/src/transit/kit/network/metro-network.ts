@@ -6,7 +6,7 @@ import { type TrackPath, trackYaw } from '../track-path';
 import { createNetworkMaterials, setNetworkNight } from './materials';
 import { orientMetroNetwork } from './orientation';
 import { layoutStationPlatforms, type PlatformLayout, UNDERGROUND_STATION_M } from './platform-layout';
-import { addStationPlatforms } from './station-platforms';
+import { addPlatformLevel } from './station-platforms';
 import { buildStationStructure } from './station-structure';
 import { mergeStaticMeshesInSlices } from './still-batches';
 import {
@@ -79,7 +79,7 @@ export function* buildMetroNetworkInSlices(
     const layout = layoutStationPlatforms(station, tracks, group.rotation.y);
     group.userData = { metroStation: id, platformLayout: layout };
     const length = station.structure?.length ?? (underground ? UNDERGROUND_STATION_M : ELEVATED_STATION_M);
-    addStationPlatforms(group, layout, { length, underground }, materials);
+    addPlatformLevel(group, layout, { length, underground }, materials);
     if (underground) addXrayCopy(group, group);
     else buildStationStructure(group, layout, station, materials, terrainHeight);
     for (const part of group.children) if (part.userData['underground']) addXrayCopy(part, group);

@@ -9,10 +9,12 @@ export function orientTrackPair<Track extends MetroTrack>(tracks: readonly Track
   const southbound = tracks.find(({ id }) => id === 'S');
   const northbound = tracks.find(({ id }) => id === 'N');
   if (!southbound || !northbound) return [...tracks];
-  const mustSwap = isLeftOf(southbound, northbound);
+  const isSouthboundOnLeft = isLeftOf(southbound, northbound);
   return tracks.map((track) => {
-    if (track === southbound) return { ...(mustSwap ? northbound : southbound), id: 'S', driving_side: 'right' };
-    if (track === northbound) return { ...(mustSwap ? southbound : northbound), id: 'N', driving_side: 'right' };
+    if (track === southbound)
+      return { ...(isSouthboundOnLeft ? northbound : southbound), id: 'S', driving_side: 'right' };
+    if (track === northbound)
+      return { ...(isSouthboundOnLeft ? southbound : northbound), id: 'N', driving_side: 'right' };
     return track;
   });
 }

@@ -44,27 +44,30 @@ export function layoutStationPlatforms(
   const {
     position,
     platform_layout: kind,
-    platform_numbers: numbers = [1, 2],
+    platform_numbers: platformNumbers = [1, 2],
     auxiliary_tracks: sidings = [],
   } = station;
   const trackHalfWidth = station.track_half_width ?? TRACK_HALF_WIDTH_M;
   const toLocal = createLocalFrame(position, heading);
-  const findLocalTrackZ = (points: TrackPoint[]) =>
-    toLocal(...nearestPointOnPolyline(toPlan(points), [position[0], position[2]]).point)[1];
+  function findTrackZ(points: TrackPoint[]): number {
+    const nearest = nearestPointOnPolyline(toPlan(points), [position[0], position[2]]);
+    const [, z] = toLocal(...nearest.point);
+    return z;
+  }
   const findMainTrack = (direction: RunningDirection) => tracks.find(({ id }) => id === direction)!;
 
   const [southbound, northbound] = (['S', 'N'] as const).map((direction, i): StationTrack => {
     const { points, stations } = findMainTrack(direction);
     const stop = stations[station.id]?.position;
-    const z = stop ? toLocal(stop[0], stop[2])[1] : findLocalTrackZ(points);
-    return { direction, z, number: numbers[i] ?? i + 1, service: 'all', mapped: true };
+    const z = stop ? toLocal(stop[0], stop[2])[1] : findTrackZ(points);
+    return { direction, z, number: platformNumbers[i] ?? i + 1, service: 'all', mapped: true };
   });
 
   const length = station.structure?.length ?? (station.underground ? UNDERGROUND_STATION_M : ELEVATED_PLATFORM_M);
   const stationXs = evenlySpaced(-length / 2, length / 2, Math.ceil(length / OUTLINE_STEP_M));
 
   /** Returns the centre line of a track from the network data, in the station's coordinates. */
-  function findLocalLine({ id, auxiliary, direction }: StationTrack): LocalPoint[] {
+  function findTrackLine({ id, auxiliary, direction }: StationTrack): LocalPoint[] {
     const siding = auxiliary ? sidings.find((candidate) => candidate.id === id) : undefined;
     const { points } = siding ?? findMainTrack(direction);
     return points.map(([x, , z]) => toLocal(x, z));
@@ -75,27 +78,27 @@ export function layoutStationPlatforms(
     const mainTrack = track.direction === 'S' ? southbound : northbound;
     const isInNetworkData = track.mapped;
     const knownTrack = isInNetworkData ? track : mainTrack;
-    const knownLine = findLocalLine(knownTrack);
+    const knownLine = findTrackLine(knownTrack);
     const offsetM = track.z - knownTrack.z;
     return stationXs.map((x) => [x, findCrossingZ(knownLine, x, knownTrack.z) + offsetM]);
   }
 
   /**
-   * Returns the side of a platform that faces a track. `border` is the outline of the platform there, and `edge.points`
-   * is the warning strip, a little inside the outline.
+   * Returns the edge of a platform along a track. `edgeLine` is the outline of the platform there, and `edge.points` is
+   * the warning strip, a little inside the outline.
    */
-  function createEdge(track: StationTrack, side: number): { edge: PlatformEdge; border: LocalPoint[] } {
-    const border = offsetLine(traceTrackThroughStation(track), side * trackHalfWidth);
-    const warningStrip = offsetLine(border, side * STRIP_INSET_M);
-    return { border, edge: { ...track, z: track.z + side * trackHalfWidth, points: warningStrip } };
+  function createEdge(track: StationTrack, side: number): { edge: PlatformEdge; edgeLine: LocalPoint[] } {
+    const edgeLine = offsetLine(traceTrackThroughStation(track), side * trackHalfWidth);
+    const warningStrip = offsetLine(edgeLine, side * STRIP_INSET_M);
+    return { edgeLine, edge: { ...track, z: track.z + side * trackHalfWidth, points: warningStrip } };
   }
 
   function createSidePlatform(track: StationTrack): Platform {
     const side = Math.sign(track.z) || 1;
     const width = station.side_platform_width ?? SIDE_PLATFORM_M;
-    const { edge, border } = createEdge(track, side);
-    const back = offsetLine(border, side * width);
-    const points = side > 0 ? joinOutline(border, back) : joinOutline(back, border);
+    const { edge, edgeLine } = createEdge(track, side);
+    const backLine = offsetLine(edgeLine, side * width);
+    const points = side > 0 ? joinOutline(edgeLine, backLine) : joinOutline(backLine, edgeLine);
     return { type: 'side', z: edge.z + (side * width) / 2, width, edges: [edge], points };
   }
 
@@ -105,14 +108,15 @@ export function layoutStationPlatforms(
     const side = Math.sign(b.z - a.z);
     const first = createEdge(a, side);
     const second = createEdge(b, -side);
-    const points = side > 0 ? joinOutline(first.border, second.border) : joinOutline(second.border, first.border);
+    const points =
+      side > 0 ? joinOutline(first.edgeLine, second.edgeLine) : joinOutline(second.edgeLine, first.edgeLine);
     return { type: 'island', z: (a.z + b.z) / 2, width, edges: [first.edge, second.edge], points };
   }
 
   /** Finds the siding at the other edge of a main track's island platform. */
   function findSidingBeside({ direction, z, number: mainPlatformNumber }: StationTrack): StationTrack {
     const siding = sidings
-      .map(({ id, points }) => ({ id, z: findLocalTrackZ(points) }))
+      .map(({ id, points }) => ({ id, z: findTrackZ(points) }))
       .find((candidate) => Math.sign(candidate.z) === Math.sign(z));
     if (!siding) throw new Error(`Missing mapped outer siding at ${station.id}`);
     // The platform edges are numbered 1 to 4 across the station, with the main tracks at 2 and 3.

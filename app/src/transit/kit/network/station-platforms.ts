@@ -13,7 +13,7 @@ type StationHall = { length: number; underground: boolean };
 const PLATFORM = { top: 0.375, thickness: 0.95 };
 
 /** Adds platforms with warning strips, a floor and lamps. Underground stations also get columns and a ceiling. */
-export function addStationPlatforms(
+export function addPlatformLevel(
   station: Object3D,
   { platforms, width }: PlatformLayout,
   hall: StationHall,

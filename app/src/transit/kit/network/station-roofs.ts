@@ -2,7 +2,7 @@ import { PlaneGeometry } from 'three';
 import { rangeInclusive } from '../../../core/plan';
 import type { Point } from '../../../scene/blocks/geometry/merged-shapes';
 import type { Platform } from './platform-layout';
-import { BOTH_SIDES, isFlatRoof, isXihu, type StationSite, sideOf } from './station-site';
+import { BOTH_SIDES, hasXihuRoof, isFlatRoof, type StationSite, sideOf } from './station-site';
 import { TALL_PANEL_FACADES } from './station-tables';
 
 const OVERHANG_M = 2.1;
@@ -23,7 +23,7 @@ const WING_ROOF = {
 
 export function addRoofs(site: StationSite): void {
   const { structure, length, width, concourseY, platforms, shapes, paint } = site;
-  if (isXihu(structure)) {
+  if (hasXihuRoof(structure)) {
     shapes.box(length + 2, 0.45, width, 0, concourseY, 0, paint.concrete);
     for (const side of BOTH_SIDES)
       shapes.box(length, 3.5, 0.16, 0, concourseY + 1.9, side * (width / 2 - 0.2), paint.glass);
@@ -89,28 +89,28 @@ function addWingRoof(site: StationSite, platform: Platform): void {
   const side = sideOf(platform);
   const span = platform.width + 2.15;
   // `outwardShare` is 0 at the inner edge and 1 at the outer one.
-  const heightAt = (outwardShare: number) =>
+  const roofHeightAt = (outwardShare: number) =>
     WING_ROOF.outerY +
     WING_ROOF.innerEdgeRiseM * (1 - outwardShare) -
     WING_ROOF.sagM * Math.sin(Math.PI * outwardShare);
-  const lengthAt = (outwardShare: number) =>
+  const roofLengthAt = (outwardShare: number) =>
     length + WING_ROOF.extraLengthM - WING_ROOF.outerEdgeShortenedByM * outwardShare;
-  const middleXAt = (outwardShare: number) => side * (WING_ROOF.middleX + WING_ROOF.skewM * (outwardShare - 0.5));
+  const roofMiddleXAt = (outwardShare: number) => side * (WING_ROOF.middleX + WING_ROOF.skewM * (outwardShare - 0.5));
   addCurvedRoof(site, {
     segments: 8,
     pointAt: (alongShare, outwardShare) => [
-      middleXAt(outwardShare) + (alongShare - 0.5) * lengthAt(outwardShare),
-      heightAt(outwardShare),
+      roofMiddleXAt(outwardShare) + (alongShare - 0.5) * roofLengthAt(outwardShare),
+      roofHeightAt(outwardShare),
       platform.z + side * (outwardShare - 0.5) * span,
     ],
   });
 
   const columnOffset = platform.width / 2 - 0.18;
   const columnZ = platform.z + side * columnOffset;
-  const columnTopY = heightAt(0.5 + columnOffset / span) - 0.05;
+  const columnTopY = roofHeightAt(0.5 + columnOffset / span) - 0.05;
   for (const x of rangeInclusive(-length / 2 + 4, length / 2 - 3, 8)) {
     shapes.box(0.3, columnTopY - 0.2, 0.3, x, (columnTopY + 0.2) / 2, columnZ, paint.concrete);
-    shapes.strut([x, 3.6, columnZ], [x, heightAt(0.5) - 0.12, platform.z], 0.09, paint.concrete);
+    shapes.strut([x, 3.6, columnZ], [x, roofHeightAt(0.5) - 0.12, platform.z], 0.09, paint.concrete);
   }
   shapes.box(0.9 * length, 0.48, 0.18, 0, 0.86, columnZ, paint.concrete);
   const panelHeight = TALL_PANEL_FACADES.includes(structure.facade ?? '') ? 1.9 : 1.18;

@@ -25,7 +25,7 @@ export const BOTH_SIDES = [-1, 1];
 /** Returns on which side of the station a platform lies, −1 or 1. A platform in the middle counts as 1. */
 export const sideOf = ({ z }: Platform): number => (z < -0.01 ? -1 : 1);
 
-/** Whether this is the station Xihu, where the concourse lies above the tracks, and one vault covers everything. */
-export const isXihu = ({ roof }: StationStructure): boolean => roof === 'xihu';
+/** Whether one vault covers the whole station, as at Xihu. There, the concourse lies above the tracks. */
+export const hasXihuRoof = ({ roof }: StationStructure): boolean => roof === 'xihu';
 
 export const isFlatRoof = (roof = ''): boolean => roof === 'split-flat' || roof.startsWith('flat-');

@@ -1,5 +1,5 @@
 import { MathUtils } from 'three';
-import { BOTH_SIDES, isXihu, type StationSite, sideOf } from './station-site';
+import { BOTH_SIDES, hasXihuRoof, type StationSite, sideOf } from './station-site';
 import { ENTRANCE_STAIRS } from './station-tables';
 
 const PLATFORM_Y = 0.4;
@@ -26,7 +26,7 @@ function addStairs({ shapes, paint }: StationSite, { x, z, length, width, fromY,
 
 export function addStairsAndEntrances(site: StationSite): void {
   const { id, structure, length, concourseY, platforms } = site;
-  const platformY = isXihu(structure) ? concourseY : PLATFORM_Y;
+  const platformY = hasXihuRoof(structure) ? concourseY : PLATFORM_Y;
   const climbM = Math.abs(platformY - concourseY);
   platforms.forEach((platform, index) => {
     const side = sideOf(platform);

@@ -46,14 +46,14 @@ export function* mergeStaticMeshesInSlices(root: Object3D): SlicedBuild<void> {
     batch.refresh(); // adds the merged mesh to `root`
     const mergedMesh = root.children.at(-1)!;
     mergedMesh.renderOrder = batchedMeshes[0].renderOrder;
-    moveDrawDistance(mergedMesh, batchedMeshes);
+    transferMaxCameraDistance(batchedMeshes, mergedMesh);
     yield;
   }
   freezeMatrices(root);
 }
 
-/** Moves the meshes' draw distances to the merged mesh. It is hidden beyond the greatest of them. */
-function moveDrawDistance(mergedMesh: Object3D, batchedMeshes: readonly Mesh[]): void {
+/** Hides the merged mesh beyond the greatest `maxCameraDistance` of its meshes, which lose their own. */
+function transferMaxCameraDistance(batchedMeshes: readonly Mesh[], mergedMesh: Object3D): void {
   const farthestM = Math.max(
     ...batchedMeshes.map(({ userData }) => (userData as DistanceFlags).maxCameraDistance ?? Infinity),
   );

@@ -14,7 +14,7 @@ const horizontalDirection = (from: TrackPoint, to: TrackPoint) =>
  * Returns the mean of the directions before and after a point of a path. At a corner, the vector is longer than 1, so
  * that a strip keeps its width there. Its length is at most `MAX_MITER`.
  */
-function scaledTangentAt(path: TrackPath, distance: number, start: number, end: number): Vector2 {
+function miterDirectionAt(path: TrackPath, distance: number, start: number, end: number): Vector2 {
   const point = path.sample(distance);
   const incoming = horizontalDirection(path.sample(Math.max(start, distance - DIRECTION_REACH_M)), point);
   const outgoing = horizontalDirection(point, path.sample(Math.min(end, distance + DIRECTION_REACH_M)));
@@ -51,7 +51,7 @@ export function buildTrackRibbon(
   const depths = skirt ? [0, skirt] : [0];
   for (const distance of sectionDistances) {
     const [x, y, z] = path.sample(distance);
-    const forwards = scaledTangentAt(path, distance, start, end);
+    const forwards = miterDirectionAt(path, distance, start, end);
     for (const drop of depths) {
       for (const edge of edgeOffsets) {
         positions.push(x - forwards.y * edge, y + lift - drop, z + forwards.x * edge);

@@ -21,8 +21,8 @@ type ClipPlayerOptions = AudioSurroundings & {
   maxRememberedKeys: number;
   /** The player's state after a clip could not be loaded. With "blocked", the settings show a retry button. */
   stateAfterFailedLoad?: 'error' | 'blocked';
-  /** Called after a retry, whether the clips could be loaded or not. */
-  onRetried?(): void;
+  /** Called after `reloadClips`, whether the clips could be loaded or not. */
+  onReloaded?(): void;
 };
 
 const MEDIA_PRIORITY = 2;
@@ -46,7 +46,7 @@ export function createClipPlayer<Clip extends { url: string }>({
   gain,
   maxRememberedKeys,
   stateAfterFailedLoad = 'error',
-  onRetried,
+  onReloaded,
   settings = getSoundSettings(),
   makeContext = () => new AudioContext(),
   readAudio = createAudioLoader('audio unavailable'),
@@ -60,7 +60,7 @@ export function createClipPlayer<Clip extends { url: string }>({
   let context: AudioContext | undefined;
   let selection: { listeningPlace: string | null; clips: readonly Clip[] } | undefined;
   let playing: { clip: Clip; source: AudioBufferSourceNode; volume: GainNode } | undefined;
-  let mediaEntry: MediaSessionClient | undefined;
+  let mediaControls: MediaSessionClient | undefined;
   let state: ClipPlayerState = 'idle';
   let loading = Promise.resolve();
   /** Identifies the current call of `loadAndResume`. Earlier ones that are not finished yet have no effect any more. */
@@ -73,29 +73,30 @@ export function createClipPlayer<Clip extends { url: string }>({
     currentLoadId++;
   }
 
-  function markBlocked(): void {
+  /** Reports that sound is blocked. The settings then show a retry button. */
+  function offerRetry(): void {
     state = 'blocked';
     settings.reportMetroBlocked(true);
   }
 
-  function resume(): Promise<void> | undefined {
+  function resumeContext(): Promise<void> | undefined {
     const loadId = currentLoadId;
     return context?.resume().catch(() => {
-      if (loadId === currentLoadId) markBlocked();
+      if (loadId === currentLoadId) offerRetry();
     });
   }
 
-  function suspend(): void {
+  function suspendContext(): void {
     context?.suspend().catch((cause) => console.warn('The sound cannot rest', cause));
   }
 
-  function releaseMediaEntry(): void {
-    mediaEntry?.release();
-    mediaEntry = undefined;
+  function removeMediaControls(): void {
+    mediaControls?.release();
+    mediaControls = undefined;
   }
 
   function stop(): void {
-    releaseMediaEntry();
+    removeMediaControls();
     pausedBySystem = false;
     if (playing) {
       playing.source.onended = null;
@@ -120,7 +121,7 @@ export function createClipPlayer<Clip extends { url: string }>({
     selection = undefined;
     state = 'idle';
     loading = Promise.resolve();
-    suspend();
+    suspendContext();
   }
 
   async function decode(url: string, audioContext: AudioContext): Promise<void> {
@@ -142,14 +143,14 @@ export function createClipPlayer<Clip extends { url: string }>({
   function handleFailedLoad(cause: unknown): void {
     console.warn('A sound cannot be loaded', cause);
     const shouldOfferRetry = stateAfterFailedLoad === 'blocked';
-    if (shouldOfferRetry) markBlocked();
+    if (shouldOfferRetry) offerRetry();
     else state = 'error';
   }
 
   /** Loads the selected clips, and waits until the browser allows sound. */
   async function loadAndResume(clips: readonly Clip[], audioContext: AudioContext): Promise<void> {
     const loadId = currentLoadId;
-    const resumed = resume();
+    const resumed = resumeContext();
     try {
       await Promise.all(clips.map(({ url }) => loadBuffer(url, audioContext)));
     } catch (cause) {
@@ -159,7 +160,7 @@ export function createClipPlayer<Clip extends { url: string }>({
     await settleOrTimeOut(resumed);
     if (loadId !== currentLoadId) return;
     if (audioContext.state !== 'running') {
-      markBlocked();
+      offerRetry();
       return;
     }
     state = 'ready';
@@ -181,18 +182,19 @@ export function createClipPlayer<Clip extends { url: string }>({
       context ??= makeContext();
     } catch (cause) {
       console.warn('This page has no sound', cause);
-      markBlocked();
+      offerRetry();
       return;
     }
     loading = loadAndResume(clips, context);
   }
 
-  function retry(): void {
+  /** Loads the selected clips again, after a tap on the retry button or when sound is switched on. */
+  function reloadClips(): void {
     if (!selection || muted) return;
     loadClips(selection.listeningPlace, selection.clips);
     const loadId = currentLoadId;
     loading = loading.then(() => {
-      if (loadId === currentLoadId) onRetried?.();
+      if (loadId === currentLoadId) onReloaded?.();
     });
   }
 
@@ -225,16 +227,16 @@ export function createClipPlayer<Clip extends { url: string }>({
       priority: MEDIA_PRIORITY,
       onPause() {
         pausedBySystem = true;
-        context?.suspend().catch(markBlocked);
+        context?.suspend().catch(offerRetry);
         entry.update(false);
       },
       onPlay() {
         pausedBySystem = false;
-        resume();
+        resumeContext();
         entry.update(true);
       },
     });
-    mediaEntry = entry;
+    mediaControls = entry;
     entry.update(true);
   }
 
@@ -245,7 +247,7 @@ export function createClipPlayer<Clip extends { url: string }>({
   function play(clip: Clip, key: string, title?: string): boolean {
     const buffer = buffers.get(clip.url);
     if (!buffer || context?.state !== 'running') {
-      markBlocked();
+      offerRetry();
       return false;
     }
     stop();
@@ -267,34 +269,34 @@ export function createClipPlayer<Clip extends { url: string }>({
 
   function updateForPageVisibility(): void {
     if (!isHidden()) {
-      if (selection && !muted && !pausedBySystem) resume();
+      if (selection && !muted && !pausedBySystem) resumeContext();
     } else if (!settings.state.background) {
       stop();
-      suspend();
+      suspendContext();
     }
   }
 
   function applySettings({ metro: isSoundOn, background: playsInBackground }: SoundSettings['state']): void {
     if (!playsInBackground) {
-      releaseMediaEntry();
+      removeMediaControls();
       if (isHidden()) stop();
     }
     const wasMuted = muted;
     muted = !isSoundOn;
     if (muted === wasMuted) return;
     if (!muted) {
-      retry();
+      reloadClips();
       return;
     }
     ignoreCurrentLoad();
     stop();
     state = selection ? 'muted' : 'idle';
-    suspend();
+    suspendContext();
   }
 
   const subscriptions = [
     settings.subscribe(applySettings),
-    settings.onMetroResume(retry),
+    settings.onMetroResume(reloadClips),
     onPovLivePlaying((isPlaying) => {
       if (isPlaying) stop();
     }),
@@ -322,7 +324,7 @@ export function createClipPlayer<Clip extends { url: string }>({
     hasPlayed: (key: string) => played.has(key),
     stop,
     clearSelection,
-    retry,
+    reloadClips,
     updateForPageVisibility,
     dispose,
     get state() {

@@ -70,7 +70,7 @@ export function createStationAudio({
     settings,
     gain: GAIN,
     maxRememberedKeys: MAX_REMEMBERED_KEYS,
-    onRetried() {
+    onReloaded() {
       if (lastUpdate) startDueSound(lastUpdate);
     },
   });
@@ -138,7 +138,7 @@ export function createStationAudio({
   }
 
   function toggle(): void {
-    if (player.state === 'blocked') player.retry();
+    if (player.state === 'blocked') player.reloadClips();
     else settings.set('metro', !settings.state.metro);
   }
 

@@ -78,16 +78,17 @@ type CarEndStrip = {
 };
 
 /** Builds a strip across a car's end. `topAt` cuts it off below the roof; `xAt` lets it follow a slanted end. */
-export function buildCarEndStrip({ y0, y1, z0, z1, xAt, topAt, segments = 12 }: CarEndStrip): BufferGeometry {
+export function buildCarEndStrip(strip: CarEndStrip): BufferGeometry {
+  const { y0: fromY, y1: toY, z0: fromZ, z1: toZ, xAt, topAt: maxYAt, segments = 12 } = strip;
   const positions: number[] = [];
   const index: number[] = [];
   for (let column = 0; column <= segments; column++) {
-    const z = z0 + ((z1 - z0) * column) / segments;
-    const top = Math.min(y1, topAt(z));
-    const bottom = Math.min(y0, top);
+    const z = fromZ + ((toZ - fromZ) * column) / segments;
+    const top = Math.min(toY, maxYAt(z));
+    const bottom = Math.min(fromY, top);
     positions.push(xAt(bottom), bottom, z, xAt(top), top, z);
-    const at = column * 2;
-    if (column < segments) index.push(at, at + 3, at + 2, at, at + 1, at + 3);
+    const firstVertex = column * 2;
+    if (column < segments) index.push(...[0, 3, 2, 0, 1, 3].map((corner) => firstVertex + corner));
   }
   return createGeometry(positions, index);
 }

@@ -9,7 +9,7 @@ import type { SampledPath } from '../track-path';
  */
 type SharedSection = { index: number; start: number; end: number; reverse?: boolean };
 
-type Reservation = {
+type TrackReservation = {
   key: string;
   width: number;
   /** x, y, z of points along the train. Only the first `coordinateCount` numbers are valid. */
@@ -30,7 +30,7 @@ const MARGIN_M = 0.04;
 const HEADROOM_M = 3.8;
 const NO_SHARED_SECTIONS: readonly SharedSection[] = [];
 
-const createReservation = (): Reservation => ({
+const createEmptyReservation = (): TrackReservation => ({
   key: '',
   width: 0,
   points: [],
@@ -43,12 +43,12 @@ const createReservation = (): Reservation => ({
 /** Records which parts of the tracks are occupied by trains. Reuses its records, so that frames allocate nothing. */
 export function createTrackOccupancy() {
   /** The first `count` records are reservations. The one after them is written by `reserve` before it is accepted. */
-  const records = [createReservation()];
+  const records = [createEmptyReservation()];
   let count = 0;
   const point: TrackPoint = [0, 0, 0];
   const scratch = new Vector3();
 
-  function sampleOccupiedTrack(candidate: Reservation, path: SampledPath, from: number, to: number): void {
+  function sampleOccupiedTrack(candidate: TrackReservation, path: SampledPath, from: number, to: number): void {
     const steps = Math.max(1, Math.ceil((to - from) / SAMPLE_STEP_M));
     candidate.coordinateCount = 0;
     candidate.box.makeEmpty();
@@ -108,7 +108,7 @@ export function createTrackOccupancy() {
       return true;
     }
     count++;
-    records[count] ??= createReservation(); // for the next call
+    records[count] ??= createEmptyReservation(); // for the next call
     return true;
   }
 
@@ -130,7 +130,7 @@ export function createTrackOccupancy() {
   return { reserve, reservePath, release, clear };
 }
 
-function isOpposing(a: Reservation, b: Reservation): boolean {
+function isOpposing(a: TrackReservation, b: TrackReservation): boolean {
   for (let i = 0; i < a.pairsLength; i += 2) {
     for (let k = 0; k < b.pairsLength; k += 2) {
       const isSameSection = a.sectionDirectionPairs[i] === b.sectionDirectionPairs[k];
@@ -141,7 +141,7 @@ function isOpposing(a: Reservation, b: Reservation): boolean {
   return false;
 }
 
-function isOverlapping(a: Reservation, b: Reservation): boolean {
+function isOverlapping(a: TrackReservation, b: TrackReservation): boolean {
   if (!a.box.intersectsBox(b.box)) return false;
   const minDistance = (a.width + b.width) / 2 + MARGIN_M;
   for (let i = 0; i < a.coordinateCount; i += 3) {

@@ -30,7 +30,7 @@ export function createTrainDisplay({ parent, xrayParent, camera, maxFullModels =
   parent.add(farCars.mesh);
   xrayParent?.add(farXrayCars.mesh);
   const trainsToDraw: DisplayedTrain[] = [];
-  const distances: number[] = [];
+  const cameraDistances: number[] = [];
   let count = 0;
   const carMatrix = new Matrix4();
   const point = new Vector3();
@@ -46,7 +46,7 @@ export function createTrainDisplay({ parent, xrayParent, camera, maxFullModels =
   }
 
   /** Returns the distance that decides whether a train is drawn in full. */
-  function distanceWithHysteresis(model: TrainModel): number {
+  function cameraDistanceWithHysteresis(model: TrainModel): number {
     const wasDrawnInFull = model.root.parent !== null;
     const distance = distanceToNearestCar(model);
     return wasDrawnInFull ? distance * HYSTERESIS : distance;
@@ -68,14 +68,14 @@ export function createTrainDisplay({ parent, xrayParent, camera, maxFullModels =
       return;
     }
     train.model.root.updateMatrix();
-    distances[count] = distanceWithHysteresis(train.model);
+    cameraDistances[count] = cameraDistanceWithHysteresis(train.model);
     trainsToDraw[count++] = train;
   }
 
   function isDrawnInFull(index: number): boolean {
-    if (distances[index] > NEAR_M) return false;
+    if (cameraDistances[index] > NEAR_M) return false;
     let nearerCount = 0;
-    for (let i = 0; i < count; i++) if (distances[i] < distances[index]) nearerCount++;
+    for (let i = 0; i < count; i++) if (cameraDistances[i] < cameraDistances[index]) nearerCount++;
     return nearerCount < maxFullModels;
   }
 
