@@ -47,12 +47,12 @@ export function placeNearStation(
 }
 
 /** Returns the distance along `route` of another route's station. Null if the route does not pass it. */
-function findStationDistance(route: StationRoute, station: StationRoute): number | null {
-  if (!route.projections.has(station)) {
-    const { at: distanceAlong, distance: offsetM } = nearestTrackPoint(route.path, station.path.sample(station.center));
-    route.projections.set(station, offsetM <= MAX_STATION_OFFSET_M ? distanceAlong : null);
+function findStationDistance(route: StationRoute, other: StationRoute): number | null {
+  if (!route.projections.has(other)) {
+    const { at: distanceAlong, distance: offsetM } = nearestTrackPoint(route.path, other.path.sample(other.center));
+    route.projections.set(other, offsetM <= MAX_STATION_OFFSET_M ? distanceAlong : null);
   }
-  return route.projections.get(station)!;
+  return route.projections.get(other)!;
 }
 
 /**
@@ -81,14 +81,14 @@ export function moveBetweenStations(
   // changes from the start's route to the destination's half way.
   const isInFirstHalf = progress <= 0.5;
   if (canUseStartRoute && (isInFirstHalf || !canUseDestinationRoute))
-    return placeOnRun(startRoute, startRoute.center, destinationOnStartRoute, progress, into);
+    return placeAlong(startRoute, startRoute.center, destinationOnStartRoute, progress, into);
   if (canUseDestinationRoute)
-    return placeOnRun(destinationRoute, startOnDestinationRoute, destinationRoute.center, progress, into);
+    return placeAlong(destinationRoute, startOnDestinationRoute, destinationRoute.center, progress, into);
   return false;
 }
 
 /** Places a train between two distances along a route. Returns false if they are too near to each other. */
-function placeOnRun(route: StationRoute, start: number, end: number, progress: number, into: Placement): boolean {
+function placeAlong(route: StationRoute, start: number, end: number, progress: number, into: Placement): boolean {
   if (Math.abs(end - start) < RUN.minLengthM) return false;
   into.route = route;
   into.center = start + (end - start) * progress;
