@@ -10,8 +10,8 @@ const SIDING = { maxOffsetM: 10, minLengthM: 350, maxDetour: 0.05 };
 const TURNOUT_RATIO = 9;
 
 /**
- * The points of a siding in the route's direction, and the distances along the route at which trains leave it for the
- * siding and join it again. `gapsM` is the sum of the gaps between the siding's ends and the route.
+ * The points of a siding in the route's direction, and the distances along the route at which the siding leaves it and
+ * joins it again. `gapsM` is the sum of the gaps between the siding's ends and the route.
  */
 type SidingFit = { points: RailPath['points']; leavesAt: number; rejoinsAt: number; gapsM: number };
 

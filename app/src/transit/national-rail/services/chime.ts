@@ -5,7 +5,7 @@ import { type AudioSurroundings, createAudioLoader, createClipPlayer } from '../
 import type { NationalDepartureRow } from './departures';
 
 const CHIME = { url: '/static/audio/hsr-departure.mp3' };
-/** The live stream keeps playing the sounds of the whole airport, not only those of the station. */
+/** The chime does not limit the airport's live sound to one place, as the clips of metro stations do. */
 const WHOLE_AIRPORT = null;
 const GAIN = 0.35;
 const CHIME_BLOCKED_S = 180;

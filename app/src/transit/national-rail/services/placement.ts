@@ -29,12 +29,13 @@ function rampDistance(seconds: number, cruiseMps: number): number {
  * Places a train that approaches, stands at or departs from a station. Returns false and leaves `into` unchanged if the
  * train is not shown at `now`, or beyond the route's end.
  */
-export function placeNearStation(
+export function placeTrainNearStation(
   { route, arrivesAt, departsAt, sign, isOrigin }: StationStop,
   now: number,
   into: Placement,
 ): boolean {
-  if (now < arrivesAt - (isOrigin ? 0 : SHOWN_BEFORE_S) || now > departsAt + SHOWN_AFTER_S) return false;
+  const shownFrom = isOrigin ? arrivesAt : arrivesAt - SHOWN_BEFORE_S;
+  if (now < shownFrom || now > departsAt + SHOWN_AFTER_S) return false;
   const { cruiseMps } = RAIL_SYSTEMS[route.stop.system];
   const offset =
     now > departsAt ? rampDistance(now - departsAt, cruiseMps) : -rampDistance(Math.max(0, arrivesAt - now), cruiseMps);

@@ -8,7 +8,13 @@ import {
   type NationalDepartureRow,
   type NationalRailDepartures,
 } from './departures';
-import { moveBetweenStations, type Placement, placeNearStation, SHOWN_AFTER_S, type StationStop } from './placement';
+import {
+  moveBetweenStations,
+  type Placement,
+  placeTrainNearStation,
+  SHOWN_AFTER_S,
+  type StationStop,
+} from './placement';
 
 export type ActiveNationalService = Placement & {
   key: string;
@@ -133,7 +139,7 @@ export function createNationalTrainTracker() {
       const stop = stops[i];
       const secondsFromStop = Math.max(0, stop.arrivesAt - now, now - stop.departsAt);
       if (now > stop.row.expiresAt || secondsFromStop >= nearestStopS) continue;
-      if (!placeNearStation(stop, now, into)) continue;
+      if (!placeTrainNearStation(stop, now, into)) continue;
       into.row = stop.row;
       into.type = stop.type;
       nearestStopS = secondsFromStop;
