@@ -44,9 +44,9 @@ export function openNationalRailBoard(
 
   async function readDepartures(): Promise<NationalRailDepartures | undefined> {
     // The labels of the 3D trains already load departures. The board shows the same ones, so that both agree.
-    const trainLabels = trainLabelsOf(layer);
+    const readSharedDepartures = trainLabelsOf(layer)?.read;
     try {
-      if (trainLabels) return await trainLabels.read(id);
+      if (readSharedDepartures) return await readSharedDepartures(id);
       return await fetchNationalRailDepartures(airport, id, lifetime.signal);
     } catch (cause) {
       if (!lifetime.signal.aborted) console.warn('No departures', cause);

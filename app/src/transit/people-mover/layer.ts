@@ -50,6 +50,7 @@ type ApmLayerOptions = {
 const VIEW_M = { train: 150, stop: 250, platform: 180, overview: 1200 };
 const OVERVIEW = [370, 11, -40] as const;
 const LABELS = { middle: new Vector3(370, 0, 0), withinM: 2400, aboveStopM: 15, aboveTrainM: 6 };
+/** Duration of the preview that a button of the panel starts. Meanwhile, the trains run even at night. */
 const PREVIEW_MS = 60_000;
 
 /**
@@ -75,7 +76,7 @@ export function createApmLayer({
   const timing = { preview: false };
   let hasSelection = false;
   let night: boolean | undefined;
-  let previewEnd = -Infinity;
+  let previewEndsAt = -Infinity;
   let lastSecond = Number.NaN;
 
   function addLabel(className: string, text: string, { line }: ApmRoute, onPress: () => void) {
@@ -156,7 +157,7 @@ export function createApmLayer({
     onOpen: onClose,
     onOverview: () => moveCamera(OVERVIEW, VIEW_M.overview),
     onPreview() {
-      previewEnd = stopwatch() < previewEnd ? -Infinity : stopwatch() + PREVIEW_MS;
+      previewEndsAt = stopwatch() < previewEndsAt ? -Infinity : stopwatch() + PREVIEW_MS;
       lastSecond = Number.NaN;
     },
     setVisible(on) {
@@ -189,7 +190,7 @@ export function createApmLayer({
       setApmNight(night);
     }
     const now = clock();
-    timing.preview = stopwatch() < previewEnd;
+    timing.preview = stopwatch() < previewEndsAt;
     for (let i = 0; i < trains.length; i++) {
       const train = trains[i];
       const { fraction } = estimateApmPosition(now, train.route.offset, timing, train.estimate);

@@ -9,7 +9,7 @@ import { apmMaterials } from './materials';
 
 const CAR_M = 10;
 const CAR_PITCH_M = 10.4;
-const CAR_COUNT = 2;
+const CAR_OFFSETS_M = [-CAR_PITCH_M / 2, CAR_PITCH_M / 2];
 const SIDES = [-1, 1];
 const WINDOWS_X = [-3.6, -1.8, 0, 1.8, 3.6];
 const DOORS_X = [-1.8, 1.8];
@@ -19,7 +19,7 @@ export function buildApmTrain(): TrainModel {
   const root = new Group();
   root.name = 'APM white-blue two-car illustrative train';
   const car = buildCar();
-  const cars = SIDES.map((end) => car.clone().translateX((end * CAR_PITCH_M) / 2));
+  const cars = CAR_OFFSETS_M.map((offset) => car.clone().translateX(offset));
   const gangway = new Group();
   const shapes = createMergedShapes(gangway);
   shapes.box(0.6, 2.15, 2.1, 0, 2.1, 0, apmMaterials.dark);
@@ -87,23 +87,25 @@ function addDoorFrame({ box }: MergedShapes, x: number, side: number): void {
   box(1.65, 0.05, 0.06, x, 3.55, z, apmMaterials.steel);
 }
 
+// Reused, so that frames allocate no memory.
 const middle: TrackPoint = [0, 0, 0];
 const behind: TrackPoint = [0, 0, 0];
 const ahead: TrackPoint = [0, 0, 0];
+
+const writeGuidewayPoint = (path: SampledPath, distance: number, into: TrackPoint): TrackPoint =>
+  pointBesidePath(path, distance, GUIDEWAY_OFFSET_M, 0, into);
 
 /**
  * Places a train on the guideway at the right of the route's line. A train uses the same guideway in both directions.
  */
 export function placeApmTrain({ root }: TrainModel, path: SampledPath, distance: number): void {
-  root.position.fromArray(pointBesidePath(path, distance, GUIDEWAY_OFFSET_M, 0, middle));
+  root.position.fromArray(writeGuidewayPoint(path, distance, middle));
   for (let i = 0; i < root.children.length; i++) {
     const part = root.children[i];
-    // The last part is the gangway in the middle of the train.
-    const isCar = i < CAR_COUNT;
-    const partDistance = distance + (isCar ? (i - 0.5) * CAR_PITCH_M : 0);
-    part.position.fromArray(pointBesidePath(path, partDistance, GUIDEWAY_OFFSET_M, 0, middle)).sub(root.position);
-    pointBesidePath(path, partDistance - 2, GUIDEWAY_OFFSET_M, 0, behind);
-    pointBesidePath(path, partDistance + 2, GUIDEWAY_OFFSET_M, 0, ahead);
+    const partDistance = distance + (CAR_OFFSETS_M[i] ?? 0); // the cars, and then the gangway in the middle
+    part.position.fromArray(writeGuidewayPoint(path, partDistance, middle)).sub(root.position);
+    writeGuidewayPoint(path, partDistance - 2, behind);
+    writeGuidewayPoint(path, partDistance + 2, ahead);
     const dx = ahead[0] - behind[0];
     const dz = ahead[2] - behind[2];
     part.rotation.set(0, -Math.atan2(dz, dx), Math.atan2(ahead[1] - behind[1], Math.sqrt(dx * dx + dz * dz)), 'YXZ');

@@ -32,7 +32,7 @@ const extraHeightNearNangang = (distanceM: number): number =>
   NANGANG.liftM * (1 - smoothstep(NANGANG.fromM, NANGANG.toM, distanceM));
 
 /** Adds a point to a line wherever a ridge of the terrain would otherwise cover the rails. */
-const insertRidges = (line: Polyline, terrainHeight: GroundHeight): PlanPoint[] =>
+const addPointsOnRidges = (line: Polyline, terrainHeight: GroundHeight): PlanPoint[] =>
   line.flatMap((point, index): PlanPoint[] => {
     if (index === 0) return [point];
     const previous = line[index - 1];
@@ -59,7 +59,7 @@ export function createPathBuilder({ airport, tracks, stations }: NationalRailDat
   /** Returns points along a track in plan, close enough together to follow its ramps and the terrain. */
   function resampleTrack(level: TrackLevel, line: Polyline, isSteep: boolean): PlanPoint[] {
     const points = resample(line, isSteep ? STEP_M.ramp : STEP_M.usual);
-    return level === 'surface' ? insertRidges(points, terrainHeight) : points;
+    return level === 'surface' ? addPointsOnRidges(points, terrainHeight) : points;
   }
 
   function buildPath(track: NationalTrack, line = track.points): RailPath {

@@ -15,7 +15,8 @@ export type ZRange = { from: number; to: number };
 const TRACK_CLEARANCE_M = 2.05;
 const MAX_HEIGHT_DIFFERENCE_M = 4.5;
 const SIDE_PLATFORM = { reachM: 24, stepM: 5, widthM: 3.8 };
-const SLOT = { reachM: 32, minM: 2.35, widthM: 4.6, maxDistanceM: 30 };
+/** Limits of a platform between tracks. Gaps are searched for within `searchedM` of the station's own track. */
+const SLOT = { searchedM: 32, minWidthM: 2.35, maxWidthM: 4.6, maxDistanceM: 30 };
 
 /** A cut across the station at `x`, with the positions of the tracks that cross it. */
 type CrossSection = { x: number; trackZs: number[] };
@@ -61,16 +62,16 @@ function buildSidePlatform(sections: readonly CrossSection[], side: number): Pla
  * Returns the range across the station that platforms must leave free for a track segment. Undefined if the segment is
  * beyond the ends of the station, or well above or below it.
  */
-function findBlockedRange([a, b]: Segment, stationLength: number): ZRange | undefined {
-  const besideStation = shareWithinLimit(a.x, b.x, stationLength / 2 + 1);
-  const atStationHeight = shareWithinLimit(a.y, b.y, MAX_HEIGHT_DIFFERENCE_M);
+function findRangeBlockedByTrack([a, b]: Segment, stationLength: number): ZRange | undefined {
+  const besideStation = findPartWithinLimit(a.x, b.x, stationLength / 2 + 1);
+  const atStationHeight = findPartWithinLimit(a.y, b.y, MAX_HEIGHT_DIFFERENCE_M);
   if (!besideStation || !atStationHeight) return undefined;
   const startShare = Math.max(besideStation.start, atStationHeight.start);
   const endShare = Math.min(besideStation.end, atStationHeight.end);
   if (startShare > endShare) return undefined;
   const zs = [startShare, endShare].map((share) => MathUtils.lerp(a.z, b.z, share));
-  const from = Math.max(-SLOT.reachM, Math.min(...zs) - TRACK_CLEARANCE_M);
-  const to = Math.min(SLOT.reachM, Math.max(...zs) + TRACK_CLEARANCE_M);
+  const from = Math.max(-SLOT.searchedM, Math.min(...zs) - TRACK_CLEARANCE_M);
+  const to = Math.min(SLOT.searchedM, Math.max(...zs) + TRACK_CLEARANCE_M);
   return from < to ? { from, to } : undefined;
 }
 
@@ -78,7 +79,7 @@ function findBlockedRange([a, b]: Segment, stationLength: number): ZRange | unde
  * Returns the part of a segment on which a coordinate lies between −limit and limit, as shares of the segment. `from`
  * and `to` are the coordinate's values at the segment's ends.
  */
-function shareWithinLimit(from: number, to: number, limit: number): { start: number; end: number } | undefined {
+function findPartWithinLimit(from: number, to: number, limit: number): { start: number; end: number } | undefined {
   if (from === to) return Math.abs(from) <= limit ? { start: 0, end: 1 } : undefined;
   const limitShares = [-limit, limit].map((coordinate) => (coordinate - from) / (to - from));
   const start = Math.max(0, Math.min(...limitShares));
@@ -89,22 +90,22 @@ function shareWithinLimit(from: number, to: number, limit: number): { start: num
 /**
  * Returns the z range of a platform in a gap between tracks, as near as possible to the station's own track at z = 0.
  */
-function placeSlotInGap(gapFrom: number, gapTo: number): ZRange {
-  const width = Math.min(SLOT.widthM, gapTo - gapFrom);
+function placePlatformInGap(freeFrom: number, freeTo: number): ZRange {
+  const width = Math.min(SLOT.maxWidthM, freeTo - freeFrom);
   const centredFrom = -width / 2;
-  const from = MathUtils.clamp(centredFrom, gapFrom, gapTo - width);
+  const from = MathUtils.clamp(centredFrom, freeFrom, freeTo - width);
   return { from, to: from + width };
 }
 
 /** Finds room for platforms in the gaps between tracks. The slot nearest to the station's own track comes first. */
 export function findPlatformSlots(segments: readonly Segment[], length: number): ZRange[] {
   const blocked = segments
-    .flatMap((segment) => findBlockedRange(segment, length) ?? [])
+    .flatMap((segment) => findRangeBlockedByTrack(segment, length) ?? [])
     .sort((a, b) => a.from - b.from);
   const slots: ZRange[] = [];
-  let freeFrom = -SLOT.reachM;
-  for (const next of [...blocked, { from: SLOT.reachM, to: SLOT.reachM }]) {
-    if (next.from - freeFrom >= SLOT.minM) slots.push(placeSlotInGap(freeFrom, next.from));
+  let freeFrom = -SLOT.searchedM;
+  for (const next of [...blocked, { from: SLOT.searchedM, to: SLOT.searchedM }]) {
+    if (next.from - freeFrom >= SLOT.minWidthM) slots.push(placePlatformInGap(freeFrom, next.from));
     freeFrom = Math.max(freeFrom, next.to);
   }
   const distanceFromCentre = ({ from, to }: ZRange) => Math.abs(from + to) / 2;

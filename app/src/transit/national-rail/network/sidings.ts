@@ -10,15 +10,10 @@ const SIDING = { maxOffsetM: 10, minLengthM: 350, maxDetour: 0.05 };
 const TURNOUT_RATIO = 9;
 
 /**
- * The points of a siding in the route's direction, and where it leaves the route and joins it again. `gapsM` is the sum
- * of the gaps between the siding's ends and the route.
+ * The points of a siding in the route's direction, and the distances along the route at which the siding leaves it and
+ * joins it again. `gapsM` is the sum of the gaps between the siding's ends and the route.
  */
-type SidingFit = {
-  points: RailPath['points'];
-  diverging: ReturnType<typeof nearestTrackPoint>;
-  rejoining: ReturnType<typeof nearestTrackPoint>;
-  gapsM: number;
-};
+type SidingFit = { points: RailPath['points']; leavesAt: number; rejoinsAt: number; gapsM: number };
 
 /** Returns how a track fits as a siding of a route. Undefined if it is no siding, or belongs to the opposite route. */
 function fitTrackAsSiding(track: RailPath, route: StationRoute, opposite: StationRoute): SidingFit | undefined {
@@ -28,18 +23,25 @@ function fitTrackAsSiding(track: RailPath, route: StationRoute, opposite: Statio
   const tips = [track.points[0], track.points.at(-1)!];
   const isFarAway = tips.some(([x, , z]) => Math.hypot(x - stationX, z - stationZ) > track.length);
   if (isFarAway) return undefined;
-  const [first, last] = tips.map((tip) => nearestTrackPoint(path, tip));
-  if (Math.max(first.distance, last.distance) > SIDING.maxOffsetM) return undefined;
+  const [first, last] = tips.map((tip) => {
+    const { at: distanceAlong, distance: gapM } = nearestTrackPoint(path, tip);
+    return { distanceAlong, gapM };
+  });
+  if (Math.max(first.gapM, last.gapM) > SIDING.maxOffsetM) return undefined;
 
-  const isReversed = first.at > last.at;
-  const diverging = isReversed ? last : first;
-  const rejoining = isReversed ? first : last;
-  const passesStation = diverging.at < center && rejoining.at > center;
-  const detour = Math.abs(track.length / (rejoining.at - diverging.at) - 1);
-  const gapsM = diverging.distance + rejoining.distance;
+  const isReversed = first.distanceAlong > last.distanceAlong;
+  const [start, end] = isReversed ? [last, first] : [first, last];
+  const passesStation = start.distanceAlong < center && end.distanceAlong > center;
+  const detour = Math.abs(track.length / (end.distanceAlong - start.distanceAlong) - 1);
+  const gapsM = start.gapM + end.gapM;
   const gapsToOppositeM = tips.reduce((sum, tip) => sum + nearestTrackPoint(opposite.path, tip).distance, 0);
   if (!passesStation || detour > SIDING.maxDetour || gapsToOppositeM < gapsM) return undefined;
-  return { points: isReversed ? track.points.toReversed() : track.points, diverging, rejoining, gapsM };
+  return {
+    points: isReversed ? track.points.toReversed() : track.points,
+    leavesAt: start.distanceAlong - TURNOUT_RATIO * start.gapM,
+    rejoinsAt: end.distanceAlong + TURNOUT_RATIO * end.gapM,
+    gapsM,
+  };
 }
 
 /**
@@ -55,9 +57,9 @@ export function findRouteThroughSiding(
   const sidings = tracks.flatMap((track) => fitTrackAsSiding(track, route, opposite) ?? []);
   const [nearest] = sidings.sort((a, b) => a.gapsM - b.gapsM);
   if (!nearest) return undefined;
-  const { points, diverging, rejoining } = nearest;
-  const before = path.points.filter((_, i) => path.distances[i] < diverging.at - TURNOUT_RATIO * diverging.distance);
-  const after = path.points.filter((_, i) => path.distances[i] > rejoining.at + TURNOUT_RATIO * rejoining.distance);
+  const { points, leavesAt, rejoinsAt } = nearest;
+  const before = path.points.filter((_, i) => path.distances[i] < leavesAt);
+  const after = path.points.filter((_, i) => path.distances[i] > rejoinsAt);
   const sidingPath = createTrackPath({ points: [...before, ...points, ...after] });
   const sidingCenter = nearestTrackPoint(sidingPath, path.sample(center)).at;
   return { ...route, path: sidingPath, center: sidingCenter, projections: new Map() };

@@ -11,13 +11,13 @@ export type TrackLink = { index: number; reverse: boolean };
  * Indices of the tracks in stations: those on which trains run in the direction of a chain, and those on which they run
  * in the opposite direction.
  */
-export type DirectionTracks = { sameDirection: ReadonlySet<number>; oppositeDirection: ReadonlySet<number> };
+export type StationTracks = { sameDirection: ReadonlySet<number>; oppositeDirection: ReadonlySet<number> };
 
 /** `inwards` is the direction from the end into the track. */
 type TrackEnd = { point: TrackPoint; inwards: PlanPoint };
 
 /** The straightness of a joint is the cosine of its angle: 1 if the track goes straight on. */
-const JOIN = { headingM: 8, minStraightness: 0.45, reachM: 16_000 };
+const JOIN = { headingM: 8, minStraightness: 0.45, maxSearchM: 16_000 };
 
 export const dot = (a: PlanPoint, b: PlanPoint) => a[0] * b[0] + a[1] * b[1];
 
@@ -46,10 +46,10 @@ export function createTrackChains(paths: readonly RailPath[]) {
   }
 
   /** Whether a track leads to the track that trains of the opposite direction use at the next station. */
-  function leadsToOppositeTrack(first: TrackLink, { sameDirection, oppositeDirection }: DirectionTracks): boolean {
+  function leadsToOppositeTrack(first: TrackLink, { sameDirection, oppositeDirection }: StationTracks): boolean {
     let track: TrackLink | undefined = first;
     let coveredM = 0;
-    while (track && coveredM < JOIN.reachM) {
+    while (track && coveredM < JOIN.maxSearchM) {
       if (sameDirection.has(track.index)) return false;
       if (oppositeDirection.has(track.index)) return true;
       coveredM += paths[track.index].length;
@@ -61,34 +61,34 @@ export function createTrackChains(paths: readonly RailPath[]) {
   }
 
   /** Chooses the track that trains take at a switch. `tracks` lists the possible ones, the straightest first. */
-  function chooseTrack(tracks: readonly TrackLink[], directionTracks: DirectionTracks): TrackLink | undefined {
+  function chooseTrack(tracks: readonly TrackLink[], stationTracks: StationTracks): TrackLink | undefined {
     if (tracks.length <= 1) return tracks[0];
     return (
-      tracks.find(({ index }) => directionTracks.sameDirection.has(index)) ??
-      tracks.find((track) => !leadsToOppositeTrack(track, directionTracks)) ??
+      tracks.find(({ index }) => stationTracks.sameDirection.has(index)) ??
+      tracks.find((track) => !leadsToOppositeTrack(track, stationTracks)) ??
       tracks[0]
     );
   }
 
   /** Lists the tracks that follow a track. */
-  function followLine(from: TrackLink, directionTracks: DirectionTracks, used: Set<number>): TrackLink[] {
+  function followLine(from: TrackLink, stationTracks: StationTracks, used: Set<number>): TrackLink[] {
     const chain: TrackLink[] = [];
-    let lastTrack = from;
-    for (let coveredM = 0; coveredM < JOIN.reachM; coveredM += paths[lastTrack.index].length) {
-      const unusedTracks = findContinuations(lastTrack).filter(({ index }) => !used.has(index));
-      const next = chooseTrack(unusedTracks, directionTracks);
+    let lastLink = from;
+    for (let coveredM = 0; coveredM < JOIN.maxSearchM; coveredM += paths[lastLink.index].length) {
+      const unusedTracks = findContinuations(lastLink).filter(({ index }) => !used.has(index));
+      const next = chooseTrack(unusedTracks, stationTracks);
       if (!next) break;
       chain.push(next);
       used.add(next.index);
-      lastTrack = next;
+      lastLink = next;
     }
     return chain;
   }
 
-  return function chainThrough(track: number, directionTracks: DirectionTracks): TrackLink[] {
+  return function chainThrough(track: number, stationTracks: StationTracks): TrackLink[] {
     const used = new Set([track]);
-    const before = followLine({ index: track, reverse: true }, directionTracks, used);
-    const after = followLine({ index: track, reverse: false }, directionTracks, used);
+    const before = followLine({ index: track, reverse: true }, stationTracks, used);
+    const after = followLine({ index: track, reverse: false }, stationTracks, used);
     return [
       ...before.reverse().map(({ index, reverse }) => ({ index, reverse: !reverse })),
       { index: track, reverse: false },

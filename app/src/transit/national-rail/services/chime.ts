@@ -5,6 +5,8 @@ import { type AudioSurroundings, createAudioLoader, createClipPlayer } from '../
 import type { NationalDepartureRow } from './departures';
 
 const CHIME = { url: '/static/audio/hsr-departure.mp3' };
+/** The chime does not limit the airport's live sound to one place, as the clips of metro stations do. */
+const WHOLE_AIRPORT = null;
 const GAIN = 0.35;
 const CHIME_BLOCKED_S = 180;
 
@@ -31,7 +33,7 @@ export function createDepartureAudio(
     !signal.aborted && isAllowed() && settings.state.metro && isPageVisible() && !isPovLivePlaying();
 
   function prepare(): void {
-    if (canPlay() && !['loading', 'ready', 'playing'].includes(player.state)) player.loadClips(null, [CHIME]);
+    if (canPlay() && !['loading', 'ready', 'playing'].includes(player.state)) player.loadClips(WHOLE_AIRPORT, [CHIME]);
   }
 
   function stop(): void {

@@ -29,12 +29,13 @@ function rampDistance(seconds: number, cruiseMps: number): number {
  * Places a train that approaches, stands at or departs from a station. Returns false and leaves `into` unchanged if the
  * train is not shown at `now`, or beyond the route's end.
  */
-export function placeNearStation(
+export function placeTrainNearStation(
   { route, arrivesAt, departsAt, sign, isOrigin }: StationStop,
   now: number,
   into: Placement,
 ): boolean {
-  if (now < arrivesAt - (isOrigin ? 0 : SHOWN_BEFORE_S) || now > departsAt + SHOWN_AFTER_S) return false;
+  const shownFrom = isOrigin ? arrivesAt : arrivesAt - SHOWN_BEFORE_S;
+  if (now < shownFrom || now > departsAt + SHOWN_AFTER_S) return false;
   const { cruiseMps } = RAIL_SYSTEMS[route.stop.system];
   const offset =
     now > departsAt ? rampDistance(now - departsAt, cruiseMps) : -rampDistance(Math.max(0, arrivesAt - now), cruiseMps);
@@ -47,12 +48,12 @@ export function placeNearStation(
 }
 
 /** Returns the distance along `route` of another route's station. Null if the route does not pass it. */
-function findStationDistance(route: StationRoute, station: StationRoute): number | null {
-  if (!route.projections.has(station)) {
-    const { at: distanceAlong, distance: offsetM } = nearestTrackPoint(route.path, station.path.sample(station.center));
-    route.projections.set(station, offsetM <= MAX_STATION_OFFSET_M ? distanceAlong : null);
+function findStationDistance(route: StationRoute, other: StationRoute): number | null {
+  if (!route.projections.has(other)) {
+    const { at: distanceAlong, distance: offsetM } = nearestTrackPoint(route.path, other.path.sample(other.center));
+    route.projections.set(other, offsetM <= MAX_STATION_OFFSET_M ? distanceAlong : null);
   }
-  return route.projections.get(station)!;
+  return route.projections.get(other)!;
 }
 
 /**
@@ -81,14 +82,14 @@ export function moveBetweenStations(
   // changes from the start's route to the destination's half way.
   const isInFirstHalf = progress <= 0.5;
   if (canUseStartRoute && (isInFirstHalf || !canUseDestinationRoute))
-    return placeOnRun(startRoute, startRoute.center, destinationOnStartRoute, progress, into);
+    return placeAlong(startRoute, startRoute.center, destinationOnStartRoute, progress, into);
   if (canUseDestinationRoute)
-    return placeOnRun(destinationRoute, startOnDestinationRoute, destinationRoute.center, progress, into);
+    return placeAlong(destinationRoute, startOnDestinationRoute, destinationRoute.center, progress, into);
   return false;
 }
 
 /** Places a train between two distances along a route. Returns false if they are too near to each other. */
-function placeOnRun(route: StationRoute, start: number, end: number, progress: number, into: Placement): boolean {
+function placeAlong(route: StationRoute, start: number, end: number, progress: number, into: Placement): boolean {
   if (Math.abs(end - start) < RUN.minLengthM) return false;
   into.route = route;
   into.center = start + (end - start) * progress;

@@ -8,7 +8,13 @@ import {
   type NationalDepartureRow,
   type NationalRailDepartures,
 } from './departures';
-import { moveBetweenStations, type Placement, placeNearStation, SHOWN_AFTER_S, type StationStop } from './placement';
+import {
+  moveBetweenStations,
+  type Placement,
+  placeTrainNearStation,
+  SHOWN_AFTER_S,
+  type StationStop,
+} from './placement';
 
 export type ActiveNationalService = Placement & {
   key: string;
@@ -65,15 +71,15 @@ export function createNationalTrainTracker() {
     cachedServices = undefined;
   }
 
-  function createStop(station: StationRoute, row: NationalDepartureRow): Stop {
-    const { system } = station.stop;
+  function createStop(stationRoute: StationRoute, row: NationalDepartureRow): Stop {
+    const { system } = stationRoute.stop;
     const northbound = isNorthbound(system, row);
     const variantForDirection = (route: StationRoute) => route.directional?.[northbound ? 'north' : 'south'] ?? route;
     const findNeighbourRoute = (neighbour: { name: string } | undefined) => {
       const route = neighbour && routesByName!.get(nameKey(system, neighbour.name));
       return route && variantForDirection(route);
     };
-    const mainRoute = variantForDirection(station);
+    const mainRoute = variantForDirection(stationRoute);
     const arrivesAt = row.arrival <= row.expected ? row.arrival : row.expected - DWELL_S;
     const isOvertaken = row.expected - arrivesAt > MIN_OVERTAKEN_DWELL_S;
     const route = isOvertaken && mainRoute.siding ? mainRoute.siding : mainRoute;
@@ -83,7 +89,7 @@ export function createNationalTrainTracker() {
       arrivesAt,
       departsAt: row.expected,
       sign: northbound ? route.north : -route.north,
-      isOrigin: isOriginOf(row, station),
+      isOrigin: isOriginOf(row, stationRoute),
       type: trainTypeOf(system, row),
       previousRoute: findNeighbourRoute(row.previous_stop),
       nextRoute: findNeighbourRoute(row.next_stop),
@@ -93,16 +99,16 @@ export function createNationalTrainTracker() {
   function groupStopsByService(routes: Routes): NonNullable<typeof cachedServices> {
     routesByName ??= new Map([...routes.values()].map((route) => [nameKey(route.stop.system, route.stop.name), route]));
     const stopsOf = new Map<string, Stop[]>();
-    for (const [stationId, station] of routes) {
+    for (const [stationId, stationRoute] of routes) {
       for (const row of rowsByStation.get(stationId) ?? []) {
-        const key = `${station.stop.system}/${row.train}`;
-        stopsOf.set(key, [...(stopsOf.get(key) ?? []), createStop(station, row)]);
+        const key = `${stationRoute.stop.system}/${row.train}`;
+        stopsOf.set(key, [...(stopsOf.get(key) ?? []), createStop(stationRoute, row)]);
       }
     }
     return [...stopsOf].map(([key, stops]) => {
       const [{ row, type, route }] = stops.sort((a, b) => a.departsAt - b.departsAt);
-      const unplaced = { route, center: 0, sign: 1 };
-      return { stops, service: { key, row, type, ...unplaced } };
+      const initialPlacement: Placement = { route, center: 0, sign: 1 };
+      return { stops, service: { key, row, type, ...initialPlacement } };
     });
   }
 
@@ -111,17 +117,17 @@ export function createNationalTrainTracker() {
    * decides its position, because only the next station's entry tells on which track the train arrives there.
    */
   function placeBetweenStops(stops: readonly Stop[], now: number, into: ActiveNationalService): boolean {
-    let stopBefore: Stop | undefined;
+    let earlierStop: Stop | undefined;
     for (let i = 0; i < stops.length; i++) {
       const stop = stops[i];
       if (now > stop.row.expiresAt) continue;
       const isNextStopKnown = i + 1 < stops.length && now <= stops[i + 1].row.expiresAt;
-      if (placeOnWayTo(stop, stopBefore, now, into) || (!isNextStopKnown && placeOnWayFrom(stop, now, into))) {
+      if (placeOnWayTo(stop, earlierStop, now, into) || (!isNextStopKnown && placeOnWayFrom(stop, now, into))) {
         into.row = stop.row;
         into.type = stop.type;
         return true;
       }
-      stopBefore = stop;
+      earlierStop = stop;
     }
     return false;
   }
@@ -133,7 +139,7 @@ export function createNationalTrainTracker() {
       const stop = stops[i];
       const secondsFromStop = Math.max(0, stop.arrivesAt - now, now - stop.departsAt);
       if (now > stop.row.expiresAt || secondsFromStop >= nearestStopS) continue;
-      if (!placeNearStation(stop, now, into)) continue;
+      if (!placeTrainNearStation(stop, now, into)) continue;
       into.row = stop.row;
       into.type = stop.type;
       nearestStopS = secondsFromStop;
@@ -180,12 +186,12 @@ function trainTypeOf(system: RailSystem, row: NationalDepartureRow): NationalTra
 }
 
 /**
- * Places a train between the previous stop and this one. `stopBefore` is undefined if no departure board lists the
- * train there.
+ * Places a train on the way to a stop. It comes from `earlierStop`, the last one that another departure board lists, or
+ * else from the previous stop that this stop's own row names.
  */
-function placeOnWayTo(stop: Stop, stopBefore: Stop | undefined, now: number, into: Placement): boolean {
+function placeOnWayTo(stop: Stop, earlierStop: Stop | undefined, now: number, into: Placement): boolean {
   const { route, arrivesAt, previousRoute, row } = stop;
-  if (stopBefore && moveBetweenStations(stopBefore.route, route, stopBefore.departsAt, arrivesAt, now, into))
+  if (earlierStop && moveBetweenStations(earlierStop.route, route, earlierStop.departsAt, arrivesAt, now, into))
     return true;
   if (!previousRoute) return false;
   return moveBetweenStations(previousRoute, route, row.previous_stop!.at, arrivesAt, now, into);

@@ -18,14 +18,14 @@ const ROWS_OF_CURVED_BAND = 4;
 export function createCarPainter(sections: readonly CarSection[]) {
   const parts: Record<CarLayer, BufferGeometry[]> = { body: [], lights: [], windows: [] };
 
-  function sectionAt(x: number): CarSection {
+  function sectionAt(x: number): { halfWidth: number; shoulder: number; roof: number } {
     const after = sections.findIndex((section) => section.x >= x);
     const next = after < 0 ? sections.length - 1 : Math.max(1, after);
     const from = sections[next - 1];
     const to = sections[next];
     const share = MathUtils.clamp((x - from.x) / (to.x - from.x), 0, 1);
     const blend = (name: keyof CarSection) => MathUtils.lerp(from[name], to[name], share);
-    return { x, width: blend('width'), shoulder: blend('shoulder'), roof: blend('roof') };
+    return { halfWidth: blend('width'), shoulder: blend('shoulder'), roof: blend('roof') };
   }
 
   function add(shape: BufferGeometry, colour: number, layer: CarLayer = 'body'): void {
@@ -64,15 +64,15 @@ export function createCarPainter(sections: readonly CarSection[]) {
   }
 
   function pointOnRoof(x: number, z: number, offsetM: number): Triple {
-    const { width, shoulder, roof } = sectionAt(x);
-    return [x, roofProfileHeight(z, width, shoulder, roof) + offsetM, z];
+    const { halfWidth, shoulder, roof } = sectionAt(x);
+    return [x, roofProfileHeight(z, halfWidth, shoulder, roof) + offsetM, z];
   }
 
   /** Returns a point on the car's side. Above the shoulder, the side curves inwards with the roof. */
   function pointOnSide(x: number, y: number, side: Side, offsetM: number): Triple {
-    const { width, shoulder, roof } = sectionAt(x);
+    const { halfWidth, shoulder, roof } = sectionAt(x);
     const rise = MathUtils.clamp((y - shoulder) / (roof - shoulder), 0, 1);
-    return [x, Math.min(y, roof), side * (width * Math.sqrt(1 - rise * rise) + offsetM)];
+    return [x, Math.min(y, roof), side * (halfWidth * Math.sqrt(1 - rise * rise) + offsetM)];
   }
 
   return {
@@ -86,18 +86,18 @@ export function createCarPainter(sections: readonly CarSection[]) {
      * Paints an area on top of the nose, from `from` to `to` along the car. `widthShareAt` returns its width as a share
      * of the body's, for positions from 0 (at `from`) to 1 (at `to`).
      */
-    roofBand(from: number, to: number, widthShareAt: (along: number) => number, offsetM: number, colour: number): void {
+    noseBand(from: number, to: number, widthShareAt: (along: number) => number, offsetM: number, colour: number): void {
       const pointAt = (along: number, across: number) => {
         const x = MathUtils.lerp(from, to, along);
         const widthShare = Math.min(1, widthShareAt(along));
-        return pointOnRoof(x, -Math.cos(Math.PI * across) * widthShare * sectionAt(x).width, offsetM);
+        return pointOnRoof(x, -Math.cos(Math.PI * across) * widthShare * sectionAt(x).halfWidth, offsetM);
       };
       addSurface(ROOF_STEPS, ROOF_STEPS, pointAt, colour);
     },
-    roofPanel(x: number, z: number, length: number, width: number, offsetM: number, colour: number): void {
+    nosePanel(x: number, z: number, length: number, width: number, offsetM: number, colour: number): void {
       addSurface(3, 3, (u, v) => pointOnRoof(x + (u - 0.5) * length, z + (v - 0.5) * width, offsetM), colour);
     },
-    roofDisc(
+    noseDisc(
       x: number,
       z: number,
       radii: readonly [number, number],
@@ -142,7 +142,7 @@ export function createCarPainter(sections: readonly CarSection[]) {
       colour: number,
       layer?: CarLayer,
     ): void {
-      const z = side * (sectionAt(x).width + offsetM);
+      const z = side * (sectionAt(x).halfWidth + offsetM);
       const cornerAngles = radius > 0 ? evenlySpaced(0, Math.PI / 2, CORNER_STEPS) : [0];
       /**
        * One end of the panel, divided into vertical lines from the outer edge inwards: the distance of each line from

@@ -17,11 +17,11 @@ const HIGH_SPEED_NOSE = { stripeBottom: 0.78, stripeTopAtTip: 1.12, risingShare:
  * Behind the nose of the high-speed train, the bottom of the stripe rises, and the dark band above the stripe gets
  * taller. Distances from the end of the nose.
  */
-const BEHIND_NOSE_M = { stripeRisesFrom: 1.48, stripeRisesTo: 3.47, darkBandGrowsTo: 1.4 };
+const BEHIND_NOSE_M = { toStripeRise: 1.48, toHorizontalStripe: 3.47, toFullDarkBand: 1.4 };
 const SIDE_LAYOUTS = {
-  '700T': { doors: 2, doorM: 0.95, pitchM: 1.35, paneShare: 0.7, paneHeightM: 0.67 },
-  EMU900: { doors: 3, doorM: 1.48, pitchM: 1.58, paneShare: 0.8, paneHeightM: 0.76 },
-  EMU3000: { doors: 2, doorM: 0.95, pitchM: 1.35, paneShare: 0.8, paneHeightM: 0.76 },
+  '700T': { doors: 2, doorM: 0.95, windowPitchM: 1.35, paneWidthShare: 0.7, paneHeightM: 0.67 },
+  EMU900: { doors: 3, doorM: 1.48, windowPitchM: 1.58, paneWidthShare: 0.8, paneHeightM: 0.76 },
+  EMU3000: { doors: 2, doorM: 0.95, windowPitchM: 1.35, paneWidthShare: 0.8, paneHeightM: 0.76 },
 } satisfies Record<NationalTrainType, object>;
 const DOOR = { fromEndM: 1.05, toWindowM: 1.08, y: 1.98 };
 const WINDOW_Y = 2.58;
@@ -32,10 +32,10 @@ const WINDOW_Y = 2.58;
 const LAYER_OFFSET_M = { stripe: 0.012, frame: 0.024, leaf: 0.036, livery: 0.048, pane: 0.05 };
 const CURVED_STEPS = 24;
 /**
- * The stripe on the EMU900's nose. It begins `fromX` metres from the tip, with the heights `atNose`. Where the straight
- * side of the car begins, it has the heights `atSide`.
+ * The stripe on the EMU900's nose. It begins `frontX` metres from the tip, with the heights `atNose`. Where the
+ * straight side of the car begins, it has the heights `atSide`.
  */
-const EMU900_NOSE_STRIPE = { fromX: 0.28, atNose: { bottom: 1.32, top: 1.69 }, atSide: { bottom: 1.51, top: 1.7 } };
+const EMU900_NOSE_STRIPE = { frontX: 0.28, atNose: { bottom: 1.32, top: 1.69 }, atSide: { bottom: 1.51, top: 1.7 } };
 
 export function paintEmuLivery(
   car: CarPainter,
@@ -46,10 +46,11 @@ export function paintEmuLivery(
   const stripeY = type === 'EMU900' ? 1.6 : 3.07;
   car.sideBand(from, to, () => [stripeY - 0.09, stripeY + 0.09], LAYER_OFFSET_M.stripe, stripeColour);
   if (type !== 'EMU900' || !hasCab) return;
-  const { fromX, atNose, atSide } = EMU900_NOSE_STRIPE;
-  const bottomAt = (x: number) => MathUtils.mapLinear(x, fromX, from, atNose.bottom, atSide.bottom);
-  const topAt = (x: number) => MathUtils.mapLinear(x, fromX, from, atNose.top, atSide.top);
-  car.sideBand(fromX, from, (x) => [bottomAt(x), topAt(x)], 0.03, stripeColour, CURVED_STEPS);
+  const noseEnd = from;
+  const { frontX, atNose, atSide } = EMU900_NOSE_STRIPE;
+  const bottomAt = (x: number) => MathUtils.mapLinear(x, frontX, noseEnd, atNose.bottom, atSide.bottom);
+  const topAt = (x: number) => MathUtils.mapLinear(x, frontX, noseEnd, atNose.top, atSide.top);
+  car.sideBand(frontX, noseEnd, (x) => [bottomAt(x), topAt(x)], 0.03, stripeColour, CURVED_STEPS);
 }
 
 export function paintHighSpeedLivery(
@@ -58,14 +59,14 @@ export function paintHighSpeedLivery(
   { from, to, hasCab }: StraightSide,
 ): void {
   const { stripeTop, stripeBottom, skirtTop, darkBandHeight } = HIGH_SPEED;
-  const levelFrom = hasCab ? from + BEHIND_NOSE_M.stripeRisesTo : from;
-  const paintLevelBand = (bottom: number, top: number, colour: number) =>
-    car.sideBand(levelFrom, to, () => [bottom, top], LAYER_OFFSET_M.livery, colour);
-  paintLevelBand(stripeBottom, stripeTop, stripeColour);
-  paintLevelBand(stripeTop, stripeTop + darkBandHeight, TRAIN_COLOURS.darkBand);
-  paintLevelBand(BODY_BOTTOM_M, skirtTop, TRAIN_COLOURS.skirt);
+  const horizontalFromX = hasCab ? from + BEHIND_NOSE_M.toHorizontalStripe : from;
+  const paintHorizontalBand = (bottom: number, top: number, colour: number) =>
+    car.sideBand(horizontalFromX, to, () => [bottom, top], LAYER_OFFSET_M.livery, colour);
+  paintHorizontalBand(stripeBottom, stripeTop, stripeColour);
+  paintHorizontalBand(stripeTop, stripeTop + darkBandHeight, TRAIN_COLOURS.darkBand);
+  paintHorizontalBand(BODY_BOTTOM_M, skirtTop, TRAIN_COLOURS.skirt);
   if (!hasCab) return;
-  paintBehindNose(car, stripeColour, from, levelFrom);
+  paintBehindNose(car, stripeColour, from, horizontalFromX);
   paintNoseSides(car, stripeColour, from);
 }
 
@@ -74,27 +75,27 @@ function paintNoseSides(car: CarPainter, stripeColour: number, noseEnd: number):
   const { stripeBottom, stripeTopAtTip, risingShare } = HIGH_SPEED_NOSE;
   const stripeTopAt = (x: number) =>
     MathUtils.lerp(stripeTopAtTip, HIGH_SPEED.stripeTop, Math.min(1, x / (risingShare * noseEnd)));
-  const paintNoseBand = (edgesAt: (x: number) => [bottom: number, top: number], colour: number) =>
+  const paintBand = (edgesAt: (x: number) => [bottom: number, top: number], colour: number) =>
     car.sideBand(0, noseEnd, edgesAt, LAYER_OFFSET_M.livery, colour, CURVED_STEPS);
-  paintNoseBand(() => [BODY_BOTTOM_M, stripeBottom], TRAIN_COLOURS.skirt);
-  paintNoseBand((x) => [stripeBottom, stripeTopAt(x)], stripeColour);
+  paintBand(() => [BODY_BOTTOM_M, stripeBottom], TRAIN_COLOURS.skirt);
+  paintBand((x) => [stripeBottom, stripeTopAt(x)], stripeColour);
 }
 
 /**
  * Paints the sides of the high-speed train just behind its nose, where the bottom of the stripe still rises. From
- * `levelFrom` on, the stripe is level.
+ * `horizontalFromX` on, the stripe is horizontal.
  */
-function paintBehindNose(car: CarPainter, stripeColour: number, noseEnd: number, levelFrom: number): void {
+function paintBehindNose(car: CarPainter, stripeColour: number, noseEnd: number, horizontalFromX: number): void {
   const { stripeTop, stripeBottom, darkBandHeight } = HIGH_SPEED;
-  const { stripeRisesFrom, darkBandGrowsTo } = BEHIND_NOSE_M;
+  const { toStripeRise, toFullDarkBand } = BEHIND_NOSE_M;
   const stripeBottomAt = (x: number) =>
-    MathUtils.lerp(HIGH_SPEED_NOSE.stripeBottom, stripeBottom, smoothstep(noseEnd + stripeRisesFrom, levelFrom, x));
-  const darkBandTopAt = (x: number) => stripeTop + darkBandHeight * smoothstep(noseEnd, noseEnd + darkBandGrowsTo, x);
-  const paintRisingBand = (edgesAt: (x: number) => [bottom: number, top: number], colour: number) =>
-    car.sideBand(noseEnd, levelFrom, edgesAt, LAYER_OFFSET_M.livery, colour, CURVED_STEPS);
-  paintRisingBand((x) => [stripeBottomAt(x), stripeTop], stripeColour);
-  paintRisingBand((x) => [stripeTop, darkBandTopAt(x)], TRAIN_COLOURS.darkBand);
-  paintRisingBand((x) => [BODY_BOTTOM_M, stripeBottomAt(x)], TRAIN_COLOURS.skirt);
+    MathUtils.lerp(HIGH_SPEED_NOSE.stripeBottom, stripeBottom, smoothstep(noseEnd + toStripeRise, horizontalFromX, x));
+  const darkBandTopAt = (x: number) => stripeTop + darkBandHeight * smoothstep(noseEnd, noseEnd + toFullDarkBand, x);
+  const paintBand = (edgesAt: (x: number) => [bottom: number, top: number], colour: number) =>
+    car.sideBand(noseEnd, horizontalFromX, edgesAt, LAYER_OFFSET_M.livery, colour, CURVED_STEPS);
+  paintBand((x) => [stripeBottomAt(x), stripeTop], stripeColour);
+  paintBand((x) => [stripeTop, darkBandTopAt(x)], TRAIN_COLOURS.darkBand);
+  paintBand((x) => [BODY_BOTTOM_M, stripeBottomAt(x)], TRAIN_COLOURS.skirt);
 }
 
 export function paintDoorsAndWindows(
@@ -103,7 +104,7 @@ export function paintDoorsAndWindows(
   spec: NationalTrainSpec,
   { from, to }: StraightSide,
 ): void {
-  const { doors, doorM, pitchM, paneShare, paneHeightM } = SIDE_LAYOUTS[type];
+  const { doors, doorM, windowPitchM, paneWidthShare, paneHeightM } = SIDE_LAYOUTS[type];
   const doorsAt = Array.from({ length: doors }, (_, door) =>
     MathUtils.lerp(from + DOOR.fromEndM, to - DOOR.fromEndM, door / (doors - 1)),
   );
@@ -117,8 +118,8 @@ export function paintDoorsAndWindows(
       if (door === doors - 1) continue;
 
       const span = doorsAt[door + 1] - x - 2 * DOOR.toWindowM;
-      const count = Math.max(1, Math.round(span / pitchM));
-      const width = (span / count) * paneShare;
+      const count = Math.max(1, Math.round(span / windowPitchM));
+      const width = (span / count) * paneWidthShare;
       for (let window = 0; window < count; window++) {
         const place = { x: x + DOOR.toWindowM + ((window + 0.5) * span) / count, y: WINDOW_Y };
         car.sidePanel(

@@ -20,8 +20,8 @@ const DEMONSTRATION = { acceleration: 0.65, maxStepS: 0.1 };
 const clampToTrack = (path: RailPath, distance: number, trainLength: number) =>
   MathUtils.clamp(distance, trainLength / 2, path.length - trainLength / 2);
 
-function placeOnPath(train: NationalTrain, path: RailPath, distance: number, rearDirection: number): void {
-  train.place(path, distance, rearDirection, () => path.level === 'tunnel');
+function placeOnPath(train: NationalTrain, path: RailPath, distance: number, signTowardsRear: number): void {
+  train.place(path, distance, signTowardsRear, () => path.level === 'tunnel');
 }
 
 /** Where a train could stand. Without `stationId`, it is the middle of a track. */
@@ -31,7 +31,7 @@ type TrainPlace = { stationId: string | undefined; path: RailPath; distance: num
  * Lists the places where a train can stand, the best first: the railway's stations, and then the middle of each track,
  * for trains that fit into no station.
  */
-function listTrainPlaces(
+function listPossiblePlaces(
   system: RailSystem,
   stations: readonly NationalRailStation[],
   paths: readonly RailPath[],
@@ -58,13 +58,13 @@ export function* addStandingTrainsInSlices(
 ): SlicedBuild<void> {
   for (const system of ['TRA', 'THSR'] as const) {
     const takenPositions: TrackPoint[] = [];
-    const places = listTrainPlaces(system, stations, paths);
+    const places = listPossiblePlaces(system, stations, paths);
     for (const type of TYPES[system]) {
       const length = nationalTrainLength(type);
       const place = places.find((candidate) => hasRoom(candidate, length, takenPositions));
       if (!place) continue;
       const center = clampToTrack(place.path, place.distance, length);
-      const train = pool.add(type, place.path.level === 'tunnel');
+      const train = pool.addTrain(type, place.path.level === 'tunnel');
       const anyDirection = 1;
       placeOnPath(train, place.path, center, anyDirection);
       if (Math.abs(center - place.distance) <= length / 2) train.stationId = place.stationId;

@@ -24,8 +24,8 @@ export type NationalTrainModel = {
   length: number;
   /** Position of the train's label in the scene. Updated by `place`. */
   labelPosition: Vector3;
-  /** Places all cars on a path. `rearDirection` is 1 if distances increase from the head to the rear, else −1. */
-  place(path: SampledPath, center: number, rearDirection?: number, inTunnel?: (distance: number) => boolean): void;
+  /** Places all cars on a path. `signTowardsRear` is 1 if distances increase from the head to the rear, else −1. */
+  place(path: SampledPath, center: number, signTowardsRear?: number, inTunnel?: (distance: number) => boolean): void;
   night(on: boolean): void;
 };
 
@@ -46,11 +46,11 @@ const here: TrackPoint = [0, 0, 0];
 const behind: TrackPoint = [0, 0, 0];
 const ahead: TrackPoint = [0, 0, 0];
 
-export function createNationalTrainModel(type: NationalTrainType, { hasTunnelCopy = false } = {}): NationalTrainModel {
+export function createNationalTrainModel(type: NationalTrainType, { hasCutawayRoot = false } = {}): NationalTrainModel {
   const { cars, cab, car } = nationalTrainCatalogue[type];
   const length = nationalTrainLength(type);
   const root = Object.assign(new Group(), { name: `${type} 列車外觀示意`, userData: { model: type, cars } });
-  const cutawayRoot = hasTunnelCopy
+  const cutawayRoot = hasCutawayRoot
     ? Object.assign(new Group(), { name: `${type} 隧道車廂`, visible: false })
     : undefined;
   const labelPosition = new Vector3();
@@ -99,16 +99,16 @@ export function createNationalTrainModel(type: NationalTrainType, { hasTunnelCop
     }
   }
 
-  const place: NationalTrainModel['place'] = (path, center, rearDirection = 1, inTunnel) => {
-    labelPosition.fromArray(path.sample(center - rearDirection * (length / 2 - LABEL.behindHeadM), here)).y +=
+  const place: NationalTrainModel['place'] = (path, center, signTowardsRear = 1, inTunnel) => {
+    labelPosition.fromArray(path.sample(center - signTowardsRear * (length / 2 - LABEL.behindHeadM), here)).y +=
       LABEL.aboveM;
     let isAnyInTunnel = false;
     for (const { offsets, facing, meshes, cutawayMeshes } of carGroups) {
       for (let index = 0; index < offsets.length; index++) {
-        const distance = center + rearDirection * offsets[index];
+        const distance = center + signTowardsRear * offsets[index];
         pose.position.fromArray(path.sample(distance, here));
-        path.sample(distance - rearDirection * facing, behind);
-        path.sample(distance + rearDirection * facing, ahead);
+        path.sample(distance - signTowardsRear * facing, behind);
+        path.sample(distance + signTowardsRear * facing, ahead);
         const dx = ahead[0] - behind[0];
         const dz = ahead[2] - behind[2];
         pose.rotation.set(0, -Math.atan2(dz, dx), Math.atan2(ahead[1] - behind[1], Math.hypot(dx, dz)));

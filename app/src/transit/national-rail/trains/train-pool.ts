@@ -76,25 +76,25 @@ export function createTrainPool({
   let serviceRevision = 0;
   let isNight = false;
 
+  /** Lights the windows at night, and always in the overlay, which shows trains in tunnels. */
+  const updateWindowLights = (train: NationalTrain) => train.night(isNight || train.root.parent === overlay);
+
   /**
    * Moves an underground train to the overlay, which is drawn on top of the ground. A train with a `cutawayRoot` stays
-   * in the scene, because its tunnel copy is in the overlay already.
+   * in the scene, because that part of it is in the overlay already.
    */
   function attachToScene(train: NationalTrain, isUnderground: boolean): void {
-    const hasTunnelCopy = train.cutawayRoot !== undefined;
-    const isInOverlay = isUnderground && !hasTunnelCopy;
-    const parent = isInOverlay ? overlay : root;
+    const parent = isUnderground && !train.cutawayRoot ? overlay : root;
     if (train.root.parent !== parent) parent.add(train.root);
-    const areLightsOn = isNight || isInOverlay;
-    train.night(areLightsOn);
+    updateWindowLights(train);
   }
 
-  function add(type: NationalTrainType, underground: boolean): NationalTrain {
-    const model = createNationalTrainModel(type, { hasTunnelCopy: hasPortals && type === '700T' });
+  function addTrain(type: NationalTrainType, isUnderground = false): NationalTrain {
+    const model = createNationalTrainModel(type, { hasCutawayRoot: hasPortals && type === '700T' });
     const train = { ...model, serviceKey: '' };
     updateMatricesOnlyWhileVisible(train.root);
     if (train.cutawayRoot) overlay.add(train.cutawayRoot);
-    attachToScene(train, underground);
+    attachToScene(train, isUnderground);
     trains.push(train);
     return train;
   }
@@ -122,7 +122,7 @@ export function createTrainPool({
   }
 
   function assignTrain({ key, type }: ActiveNationalService): NationalTrain {
-    const train = trains.find(({ model, serviceKey }) => model === type && !serviceKey) ?? add(type, false);
+    const train = trains.find(({ model, serviceKey }) => model === type && !serviceKey) ?? addTrain(type);
     setServiceKey(train, key);
     activeTrains.set(key, train);
     return train;
@@ -148,16 +148,16 @@ export function createTrainPool({
     train.lastCenter = center;
     train.lastSign = sign;
     attachToScene(train, route.isTunnelAt(center));
-    const rearDirection = -sign;
-    train.place(route.path, center, rearDirection, route.isTunnelAt);
+    const signTowardsRear = -sign;
+    train.place(route.path, center, signTowardsRear, route.isTunnelAt);
   }
 
   function updateTrain(service: ActiveNationalService, onTrainUpdate: OnTrain, now: number): void {
     const { key, row } = service;
     let train = activeTrains.get(key);
     const reachablePosition = train ? limitToReachablePosition(train, service, now) : service.center;
-    const isStanding = train !== undefined && isPlacedAt(train, reachablePosition, service);
-    if (!isStanding) {
+    const isInPlace = train !== undefined && isPlacedAt(train, reachablePosition, service);
+    if (!isInPlace) {
       const freePosition = reserveNextPosition(reachablePosition, service);
       if (freePosition !== undefined) {
         train ??= assignTrain(service);
@@ -175,7 +175,7 @@ export function createTrainPool({
   return {
     trains,
     activeTrains,
-    add,
+    addTrain,
     hide,
     revision: () => serviceRevision,
     /** `now` is in Unix seconds. */
@@ -190,7 +190,7 @@ export function createTrainPool({
     setNight(on: boolean): void {
       if (on === isNight) return;
       isNight = on;
-      for (const train of trains) train.night(on || train.root.parent === overlay);
+      trains.forEach(updateWindowLights);
     },
   };
 }
