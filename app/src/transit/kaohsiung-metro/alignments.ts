@@ -131,7 +131,7 @@ function smoothPoints(points: TrackPoint[], isLoop: boolean): TrackPoint[] {
   return smooth;
 }
 
-function smoothHeights(points: TrackPoint[], isLoop: boolean, terrainHeight: GroundHeight): TrackPoint[] {
+function toSmoothSceneHeights(points: TrackPoint[], isLoop: boolean, terrainHeight: GroundHeight): TrackPoint[] {
   const path = createTrackPath({ points });
   const sceneHeights = points.map(([x, y, z]) => y + terrainHeight(x, z));
   const smoothAcrossEnds = false; // the ends of a loop are joined below
@@ -167,7 +167,7 @@ function* buildLineAlignmentInSlices(
   yield;
   const smooth = smoothPoints(rounded, loop);
   yield;
-  const points = smoothHeights(smooth, loop, terrainHeight);
+  const points = toSmoothSceneHeights(smooth, loop, terrainHeight);
   yield;
   const track = createTrackPath({ points });
   const timetablePath = createTrackPath({ points: timetablePoints });

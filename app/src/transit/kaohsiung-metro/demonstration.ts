@@ -61,7 +61,8 @@ type RunPhase = { text: string; fromM: number; toM: number; startsAt: number; en
 function planDemonstrationRun(track: TrackPath, direction: RunningDirection): RunPhase[] {
   const { target, atTarget } = RUNS[direction];
   const sign = distanceSign(direction);
-  const frontAt = (station: string) => (track.anchor(station) ?? Number.NaN) + (sign * TRAIN_M) / 2;
+  const stationDistance = (station: string) => track.anchor(station) ?? Number.NaN;
+  const frontAt = (station: string) => stationDistance(station) + (sign * TRAIN_M) / 2;
   const startM = frontAt(AIRPORT_STATION);
   const stopM = frontAt(target);
   const isTargetAhead = (stopM - startM) * sign > 0;

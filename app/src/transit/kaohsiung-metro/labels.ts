@@ -25,13 +25,13 @@ export const isLabelledStation = ({ id, transfer }: KaohsiungStation): boolean =
   id === 'R4' || transfer === true || kaohsiungLabelledStations.has(id);
 
 const PRIORITY = { selectedTrain: 4, selectedStation: 3, train: 2, majorStation: 1, other: 0 };
-const ABOVE_PLACE_M = 12;
-const NEAR_M = 1800;
+const LABEL_ABOVE_PLACE_M = 12;
+const LABEL_RANGE_M = 1800;
 const INTERCHANGE_LABEL_SHIFT_PX = 20;
 /** All exits share this id, because their labels are never marked as selected. */
 export const EXIT_LABEL_ID = 'exit';
-/** Size of a label in pixels, including the gap to the next one. */
-const BOX = { min: 30, perCharacter: 8, max: 306, height: 35 };
+/** Size of a label, including the gap to the next one. */
+const LABEL_PX = { minWidth: 30, perCharacter: 8, maxWidth: 306, height: 35 };
 
 /** The interchange has a label for each of its two codes. They stand one above the other. */
 function interchangeLabelOffsetY(stationId: string): number {
@@ -64,13 +64,13 @@ export function createKaohsiungLabels({ camera, network, isCrowded }: LabelOptio
       camera,
       margins: CLEAR_OF_TOP_BAR,
       onPress: subject.onPress,
-      fits: (x, y) => !isCrowded || labelSpace.reserve(x, y, entry.width, BOX.height),
+      fits: (x, y) => !isCrowded || labelSpace.reserve(x, y, entry.width, LABEL_PX.height),
     });
     const entry: LabelEntry = { ...subject, label, width: 0, train, priority: 0 };
     const element = applyRailIdentity(label.element, 'kaohsiung', subject.line);
     function setLabelText(words: string): void {
       element.textContent = words;
-      entry.width = Math.min(BOX.max, BOX.min + BOX.perCharacter * words.length);
+      entry.width = Math.min(LABEL_PX.maxWidth, LABEL_PX.minWidth + LABEL_PX.perCharacter * words.length);
     }
     function remove(): void {
       element.remove();
@@ -91,7 +91,7 @@ export function createKaohsiungLabels({ camera, network, isCrowded }: LabelOptio
     const isSubjectVisible =
       network.visible && network.lineVisible(line) && (network.xray || !underground) && train?.visible !== false;
     const isStation = !train && id !== EXIT_LABEL_ID;
-    const isInRange = underground || isStation || position.distanceTo(camera.position) <= NEAR_M;
+    const isInRange = underground || isStation || position.distanceTo(camera.position) <= LABEL_RANGE_M;
     const areBothLinesVisible = network.lineVisible('R') && network.lineVisible('O');
     label.offsetY = areBothLinesVisible ? interchangeLabelOffsetY(id) : 0;
     label.place(position, isRequested && isSubjectVisible && isInRange);
@@ -103,7 +103,7 @@ export function createKaohsiungLabels({ camera, network, isCrowded }: LabelOptio
       addLabel({ ...subject, underground: subject.line !== 'C' }, text, train),
     /** Adds the label of a station or an exit. The `id` of an exit is `EXIT_LABEL_ID`. */
     addPlace({ position: { x, y, z }, ...subject }: LabelSubject, text: string): void {
-      addLabel({ ...subject, position: new Vector3(x, Math.max(0, y) + ABOVE_PLACE_M, z) }, text);
+      addLabel({ ...subject, position: new Vector3(x, Math.max(0, y) + LABEL_ABOVE_PLACE_M, z) }, text);
     },
     markSelected(selected: string | undefined): void {
       for (const { id, label } of entries) label.element.classList.toggle('selected', id === selected);

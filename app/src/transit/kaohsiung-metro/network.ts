@@ -86,17 +86,17 @@ export function* buildKaohsiungMetroNetworkInSlices(
 }
 
 /**
- * Returns the section near the airport, with tracks along which the timetable's trains run. Distances along these
- * tracks start beyond R4A and increase towards R3.
+ * Returns the section near the airport, with tracks along which the timetable's trains run. Their distances must
+ * increase southwards, from R4A to R3, but those of the red line increase northwards. So the line is reversed.
  */
 function buildAirportSectionTracks(redLine: KaohsiungAlignment, stations: readonly KaohsiungStation[]) {
-  const distanceFromR3End = (id: string) => redLine.anchors.find(({ station }) => station === id)!.source;
-  const distanceFromOtherEnd = (id: string) => redLine.length - distanceFromR3End(id);
-  const start = distanceFromOtherEnd('R4A') - SECTION_OVERRUN_M;
-  const end = distanceFromOtherEnd('R3') + SECTION_OVERRUN_M;
+  const lineDistance = (id: string) => redLine.anchors.find(({ station }) => station === id)!.source;
+  const reversedDistance = (id: string) => redLine.length - lineDistance(id);
+  const start = reversedDistance('R4A') - SECTION_OVERRUN_M;
+  const end = reversedDistance('R3') + SECTION_OVERRUN_M;
 
   function buildTrack(id: RunningDirection, offsetFromCentreLine: number): MetroTrack {
-    const isReversed = true; // distances start at the other end
+    const isReversed = true;
     const reversedTrack = offsetTrackSampler(redLine, isReversed, offsetFromCentreLine);
     const distances = [...rangeInclusive(start, end - 0.01, STEP_M), end];
     const points = distances.map((distance) => reversedTrack.sample(distance));
@@ -109,7 +109,7 @@ function buildAirportSectionTracks(redLine: KaohsiungAlignment, stations: readon
   }
   return {
     tracks: [buildTrack('S', TRACK_OFFSET_M.R), buildTrack('N', -TRACK_OFFSET_M.R)],
-    stations: stations.map((station) => ({ ...station, position: redLine.sample(distanceFromR3End(station.id)) })),
+    stations: stations.map((station) => ({ ...station, position: redLine.sample(lineDistance(station.id)) })),
   };
 }
 

@@ -45,10 +45,10 @@ import {
 /** How far the detailed section near the airport extends beyond its first and last station. */
 export const SECTION_OVERRUN_M = 180;
 
-/** A part of a line. Each value in `offsets` is the distance of a track to the right of `path`. */
-type LineSection = { path: TrackPath; offsets: number[]; underground: boolean; bridge: boolean };
+/** A part of a line. Each value in `trackOffsets` is the distance of a track to the right of `path`. */
+type LineSection = { path: TrackPath; trackOffsets: number[]; underground: boolean; bridge: boolean };
 
-const VIADUCT = { fromM: 2, deckBelowM: 0.35, beamM: 0.5, rampM: 90, heightM: 5, supportEveryM: 35 };
+const VIADUCT = { minHeightM: 2, deckBelowTrackM: 0.35, beamM: 0.5, rampM: 90, usualHeightM: 5, supportEveryM: 35 };
 const NIGHT_GLOW = 0.18;
 const TRAM_PLATFORM_Z = 4.15; // keeps the platform's edge and canopy clear of a tram on the track
 const STATION_DOT_PX = 6;
@@ -116,7 +116,7 @@ export function* buildKaohsiungRegionalRail(
   for (const line of KAOHSIUNG_LINES) {
     const alignment = network.alignments?.[line];
     const sections = alignment
-      ? [createSectionBeyondAirport(alignment)]
+      ? [createSectionFromTimetable(alignment)]
       : createSectionsFromMap(regional, line, terrainHeight);
     yield* addTracks(layers[line], line, sections, terrainHeight);
     const paths = alignment ? [alignment.physical] : sections.map(({ path }) => path);
@@ -184,14 +184,14 @@ const pathFrom = ({ points, distances, sample }: TrackPath, start: number): Trac
  * Returns the track of a line from the timetable file. That of the red line begins beyond R4A, because the part near
  * the airport is drawn separately, in more detail.
  */
-function createSectionBeyondAirport({ line, physical: trackPath, anchors }: KaohsiungAlignment): LineSection {
+function createSectionFromTimetable({ line, physical: trackPath, anchors }: KaohsiungAlignment): LineSection {
   const isLightRail = line === 'C';
   const offset = TRACK_OFFSET_M[line];
   const lastDetailedStation = line === 'R' ? anchors.find(({ station }) => station === 'R4A') : undefined;
   const start = lastDetailedStation ? lastDetailedStation.at + SECTION_OVERRUN_M : 0;
   return {
     path: createTrackPath({ points: simplifyTrack(pathFrom(trackPath, start)) }),
-    offsets: [-offset, offset],
+    trackOffsets: [-offset, offset],
     underground: !isLightRail,
     bridge: isLightRail,
   };
@@ -210,10 +210,10 @@ function createSectionsFromMap(
     .filter(({ bridge }) => bridge)
     .flatMap(({ points }) => [points[0], points[points.length - 1]]);
   function placeOnTerrainOrRamp([x, y, z]: TrackPoint): TrackPoint {
-    const isOnGround = y >= 0 && y < VIADUCT.fromM;
+    const isOnGround = y >= 0 && y < VIADUCT.minHeightM;
     if (!isOnGround) return [x, y + terrainHeight(x, z), z];
     const rampHeights = viaductEnds.map(
-      (end) => VIADUCT.heightM * (1 - Math.hypot(end[0] - x, end[2] - z) / VIADUCT.rampM),
+      (end) => VIADUCT.usualHeightM * (1 - Math.hypot(end[0] - x, end[2] - z) / VIADUCT.rampM),
     );
     return [x, Math.max(y, ...rampHeights) + terrainHeight(x, z), z];
   }
@@ -221,7 +221,7 @@ function createSectionsFromMap(
     .filter((track) => track.line === line)
     .map(({ points, underground, bridge }) => ({
       path: createTrackPath({ points: points.map(placeOnTerrainOrRamp) }),
-      offsets: [0],
+      trackOffsets: [0],
       underground,
       bridge,
     }));
@@ -238,8 +238,8 @@ function* addTracks(
   const tunnel = markPlainColour(translucent(0xa5b2b7, 0.18));
   const deck = matte(0xa9b1b3, 1);
   const supports: PierPart[] = [];
-  for (const { path, offsets, underground, bridge } of sections) {
-    for (const offset of offsets) {
+  for (const { path, trackOffsets, underground, bridge } of sections) {
+    for (const offset of trackOffsets) {
       const buildRibbon = ({ width = 0, lift = 0, toRightM = 0, beamDepth = 0 }) =>
         buildTrackRibbon(path, width, offset + toRightM, lift, undefined, beamDepth);
       const bedWidth = line === 'C' ? 2.6 : 3.6;
@@ -252,7 +252,7 @@ function* addTracks(
       }
       yield;
       if (!bridge) continue;
-      const deckRibbon = buildRibbon({ width: 3.8, lift: -VIADUCT.deckBelowM, beamDepth: VIADUCT.beamM });
+      const deckRibbon = buildRibbon({ width: 3.8, lift: -VIADUCT.deckBelowTrackM, beamDepth: VIADUCT.beamM });
       solid.add(namedMesh('Estimated light-rail bridge decks', deckRibbon, deck));
       supports.push(...buildSupports(path, offset, terrainHeight));
     }
@@ -266,10 +266,10 @@ function* addTracks(
  * ramp.
  */
 function buildSupports(path: TrackPath, offset: number, terrainHeight: GroundHeight): PierPart[] {
-  const shape = { width: 0.8, belowTrackM: VIADUCT.deckBelowM + VIADUCT.beamM / 2 };
+  const shape = { width: 0.8, belowTrackM: VIADUCT.deckBelowTrackM + VIADUCT.beamM / 2 };
   const isRaised = (distance: number) => {
     const [x, y, z] = path.sample(distance);
-    return y - terrainHeight(x, z) >= VIADUCT.fromM;
+    return y - terrainHeight(x, z) >= VIADUCT.minHeightM;
   };
   return rangeInclusive(12, path.length, VIADUCT.supportEveryM)
     .filter(isRaised)

@@ -66,7 +66,7 @@ const MIN_DEPTH_M = 0.6;
  * Passed as the direction of all trains. "S" means towards increasing distances. That is true for both directions of a
  * line, because each has its own track, whose distances increase as its trains run.
  */
-const ALONG_TRACK: RunningDirection = 'S';
+const FORWARDS: RunningDirection = 'S';
 
 /** Keeps a tram's modules level where the track slopes. */
 function levelCars(cars: readonly Object3D[]): void {
@@ -184,9 +184,10 @@ export function createKaohsiungTimetableTrains({
     const isTram = train.state.line === 'C';
     if (!train.model)
       addTrainModel(train, train.id, isTram ? buildKaohsiungLightRailModel() : buildKaohsiungMetroTrainModel());
+    const { ghost: xrayModel, track } = train;
     const model = train.model!;
     const { distance } = train.motion!;
-    const { underground } = placeTrainCars(model, train.ghost, train.track, distance, ALONG_TRACK, reusedPresence);
+    const { underground } = placeTrainCars(model, xrayModel, track, distance, FORWARDS, reusedPresence);
     if (isTram) levelCars(model.cars);
     setTrainLights(train, isNight() || underground);
     setTrainVisible(train, true, network.xray && !isTram);

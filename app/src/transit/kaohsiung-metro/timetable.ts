@@ -66,7 +66,7 @@ export type TimetableTrainEstimate = Omit<Service, 'listedDepartures' | 'createI
   observedAt: null;
 };
 
-const MODE = 'official-timetable-estimate';
+const TIMETABLE_ESTIMATE = 'official-timetable-estimate';
 const DAY_S = 86_400;
 const TAIPEI_AHEAD_S = 28_800;
 const DWELL_S = 20;
@@ -83,7 +83,7 @@ export function readKaohsiungTimetable(file: unknown): KaohsiungTimetable | null
       itemsOrEmpty(travelTimes[direction]).filter(isFiniteNumber).length === stopCount;
     return stopCount > 1 && hasTimeForEachStop(0) && hasTimeForEachStop(1);
   }
-  if (airport !== 'RCKH' || mode !== MODE || !KAOHSIUNG_LINES.every(isComplete)) return null;
+  if (airport !== 'RCKH' || mode !== TIMETABLE_ESTIMATE || !KAOHSIUNG_LINES.every(isComplete)) return null;
   return { calendar: asRecord(calendar), schedules: asRecord(schedules), paths, offsets } as KaohsiungTimetable;
 }
 
@@ -150,10 +150,10 @@ function servicesAround(timetable: KaohsiungTimetable | null, now: number): Serv
 /** Returns an estimate for every trip under way. */
 export function estimateKaohsiungTrains(timetable: KaohsiungTimetable | null, now: number): TimetableTrainEstimate[] {
   return servicesAround(timetable, now).flatMap(({ listedDepartures, createId, ...service }) => {
-    const firstDepartureS = service.offsets[0];
-    const lastDepartureS = service.offsets[service.offsets.length - 1];
+    const firstDepartureOffset = service.offsets[0];
+    const lastDepartureOffset = service.offsets[service.offsets.length - 1];
     const isUnderWay = (listedDeparture: number) =>
-      now - listedDeparture >= firstDepartureS - DWELL_S && now - listedDeparture < lastDepartureS;
+      now - listedDeparture >= firstDepartureOffset - DWELL_S && now - listedDeparture < lastDepartureOffset;
     return listedDepartures.filter(isUnderWay).map((listedDeparture) => {
       const initialPosition = {
         distance: 0,
@@ -266,7 +266,7 @@ export function listStationSoundRows(
       const isAudible = arrival <= now + AUDIBLE.aheadS && departure >= now - AUDIBLE.afterS;
       if (!isAudible) continue;
       const trip_id = createId(listedDeparture);
-      rows.push({ station, line, direction, trip_id, arrival, departure, time_basis: MODE });
+      rows.push({ station, line, direction, trip_id, arrival, departure, time_basis: TIMETABLE_ESTIMATE });
     }
   }
   return rows.sort((a, b) => a.arrival - b.arrival);

@@ -125,8 +125,8 @@ function estimateOutsideScene(
   if (!stop) return null;
   const isApproaching = direction === 'N';
   const secondsFromTerminus = isApproaching ? stop.arrival - time : time - stop.departure;
-  const beyondTerminusM = OFF_SCENE_SPEED * Math.max(0, secondsFromTerminus);
-  into.distance = (path.anchor(TERMINUS_ID) ?? Number.NaN) + beyondTerminusM;
+  const metresFromTerminus = OFF_SCENE_SPEED * Math.max(0, secondsFromTerminus);
+  into.distance = (path.anchor(TERMINUS_ID) ?? Number.NaN) + metresFromTerminus;
   into.state = isApproaching && secondsFromTerminus < COMING_IN_S ? '進站中' : '班次時刻推定';
   into.next = isApproaching ? TERMINUS_ID : segment[1];
   return Number.isFinite(into.distance) ? into : null;

@@ -51,13 +51,13 @@ export function createA1Feed({ network, trainEntries, now }: A1FeedOptions) {
     return commuterPath ?? network.paths.get(`A-${direction}`);
   }
 
-  const isValid = (report: MetroTrainReport, time: number): boolean =>
+  const isReportCurrent = (report: MetroTrainReport, time: number): boolean =>
     latestReport !== undefined && isTrainReportValid(report, latestReport, time, reportReceivedAt);
   /**
-   * Whether the stations' cards list a train. If the last response is old, only trains that are still valid are listed.
+   * Whether the stations' cards list a train. If the last response is old, the train's report must still be current.
    */
   const shouldListTrain = (report: MetroTrainReport): boolean =>
-    isResponseFresh(now(), reportReceivedAt) || isValid(report, now());
+    isResponseFresh(now(), reportReceivedAt) || isReportCurrent(report, now());
 
   function estimatePosition(
     report: MetroTrainReport,
@@ -65,7 +65,7 @@ export function createA1Feed({ network, trainEntries, now }: A1FeedOptions) {
     path = pathOf(report),
     into?: TrainEstimate,
   ): TrainEstimate | null {
-    if (!path || !isValid(report, time)) return null;
+    if (!path || !isReportCurrent(report, time)) return null;
     return estimateOnPath(report, path, segmentTimings.get(report.id), time, into);
   }
 

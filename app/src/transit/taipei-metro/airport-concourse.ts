@@ -1,7 +1,7 @@
 import type { Object3D } from 'three';
 import { matte, type NetworkMaterials } from '../kit/network/materials';
 import { namedBox, namedGroup } from '../kit/network/track-parts';
-import { AIRPORT_STATION, type TaipeiEntrance } from './rail-data';
+import { SONGSHAN_AIRPORT, type TaipeiEntrance } from './rail-data';
 
 const FLOOR = { B1: -6, B2: -12 };
 const PASSAGE_M = 4.2;
@@ -19,7 +19,7 @@ export function buildAirportConcourse(
   const concrete = matte(0x0b7f8c);
   const { x, z } = station.position;
   const yaw = station.rotation.y;
-  const group = namedGroup('BR13 illustrative B2 concourse and exit corridors', { metroStation: AIRPORT_STATION });
+  const group = namedGroup('BR13 illustrative B2 concourse and exit corridors', { metroStation: SONGSHAN_AIRPORT });
   group.add(namedBox('BR13 estimated B2 concourse', [60, 0.35, 12], [x, FLOOR.B2, z], concrete, yaw));
 
   function addPassage(middle: { x: number; z: number }, size: { x: number; z: number }): void {

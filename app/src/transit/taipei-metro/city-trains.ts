@@ -40,7 +40,7 @@ export function createCityTrains(network: TaipeiNetwork, trainEntries: TrainEntr
       entry: estimate,
       path: findPath(line, direction),
       direction,
-      report: { line, vehicle_no: destination },
+      report: { line, vehicle_no: destination }, // the real number is unknown
       motionKey: `${line}/${direction}/${estimate.id}`,
     };
     const train = previous ? Object.assign(previous, changingFields) : addTrain(id, line, changingFields);
@@ -84,13 +84,13 @@ export function createCityTrains(network: TaipeiNetwork, trainEntries: TrainEntr
     motionTarget.key = train.motionKey;
     motionTarget.now = now;
     motionTarget.end = stationDistance(path, estimate.next_station);
-    const distanceM = Math.abs(motionTarget.end - stationDistance(path, estimate.station));
+    const runLengthM = Math.abs(motionTarget.end - stationDistance(path, estimate.station));
     train.motion = stepTimedRun(
       train.motion,
       motionTarget,
       dt,
       guidedMotionProfiles.metro,
-      distanceM,
+      runLengthM,
       estimate.run_seconds,
     );
     const centre = train.motion.distance;
@@ -140,7 +140,7 @@ function createDemonstrations(network: TaipeiNetwork, trainEntries: TrainEntries
     const path = network.paths.get(direction);
     if (!path) return [];
     const { title } = identityOf(WENHU, destination);
-    const report = { line: WENHU, vehicle_no: title };
+    const report = { line: WENHU, vehicle_no: title }; // a demonstration train has no number
     const train: DemonstrationTrain = {
       ...trainEntries.createEntry(`WENHU-DEMO-${direction}`, WENHU, direction, buildWenhuTrain),
       kind: 'demonstration',

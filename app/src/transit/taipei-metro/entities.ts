@@ -104,7 +104,7 @@ export function createTaipeiEntities({
    * Returns an entity for a train that is listed on the card of the terminus A1, but not drawn in the scene. Selecting
    * it moves the camera to the station.
    */
-  function findUndrawnTrainEntity(id: string): SceneEntity | undefined {
+  function findUndrawnTrainAtTerminus(id: string): SceneEntity | undefined {
     const findLatestReport = () => airportLineTrains.feed?.trains.find((train) => train.id === id);
     if (!findLatestReport()) return undefined;
     const terminusEntity = findStationEntity(TERMINUS_ID);
@@ -132,7 +132,7 @@ export function createTaipeiEntities({
    * and the card of the terminus A1 uses it for trains that are not drawn.
    */
   const findPlaceEntity = (id: string): SceneEntity | undefined =>
-    findStationEntity(id) ?? findExitEntity(id) ?? findUndrawnTrainEntity(id);
+    findStationEntity(id) ?? findExitEntity(id) ?? findUndrawnTrainAtTerminus(id);
 
   const openA1Report = (id: string) => selectEntity(trains.get(id)?.visible ? 'metro' : 'metroStation', id);
   const detail = document.getElementById('detail');

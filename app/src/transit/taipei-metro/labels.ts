@@ -2,7 +2,7 @@ import { type Camera, Vector3 } from 'three';
 import { applyRailIdentity } from '../kit/cards/identity';
 import { CLEAR_OF_TOP_BAR, createLabelSpace, createTransitLabel, type TransitLabel } from '../kit/cards/labels';
 import type { TrackPoint } from '../kit/network-data';
-import { AIRPORT_LINE, AIRPORT_STATION, systemOf, type TaipeiStation } from './rail-data';
+import { AIRPORT_LINE, SONGSHAN_AIRPORT, systemOf, type TaipeiStation } from './rail-data';
 
 type LabelledTrain = { id: string; mapLabel: TransitLabel; position: Vector3; visible: boolean; underground: boolean };
 type Place = { text: string; line: string; position: TrackPoint; underground: boolean; onPress(): void };
@@ -11,7 +11,7 @@ const ABOVE_PLACE_M = 12;
 const LABEL_SPACING_PX = { x: 75, y: 22 };
 
 export const isLabelledStation = ({ id, line, transfer }: TaipeiStation): boolean =>
-  line === AIRPORT_LINE || id === AIRPORT_STATION || transfer === true;
+  line === AIRPORT_LINE || id === SONGSHAN_AIRPORT || transfer === true;
 
 /**
  * Creates the labels of stations, exits and trains. Stations' labels do not overlap each other, and neither do trains'.

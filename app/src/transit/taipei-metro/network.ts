@@ -8,7 +8,7 @@ import { createNetworkBase, createXrayCopies } from '../kit/network/underground-
 import { createTrackPath, simplifyTrack } from '../kit/track-path';
 import { buildAirportConcourse } from './airport-concourse';
 import { buildPortals } from './portals';
-import { AIRPORT_STATION, identityOf, type TaipeiMetroData, WENHU } from './rail-data';
+import { identityOf, SONGSHAN_AIRPORT, type TaipeiMetroData, WENHU } from './rail-data';
 import { buildRegionalLinesInSlices } from './regional-lines';
 import { buildGuidewayParts, buildWenhuStation, buildXrayGuideway } from './wenhu-line';
 
@@ -62,17 +62,17 @@ export function* createTaipeiNetworkInSlices(data: TaipeiMetroData) {
     yield structure.add(group);
   }
 
-  const airportStation = stationObjects.get(AIRPORT_STATION);
+  const airportStation = stationObjects.get(SONGSHAN_AIRPORT);
   const concourse = airportStation && buildAirportConcourse(airportStation, exits, materials);
   if (concourse) {
     structure.add(concourse.group);
     pickables.push(...concourse.entrances.values());
     addXrayCopy(concourse.group);
   }
-  const lines =
+  const regionalLines =
     regional && (yield* buildRegionalLinesInSlices(regional, { paths, stationObjects, pickables, materials }));
-  if (lines) xrayStructure.add(lines.ghost);
-  base.root.add(guideways, structure, ...(lines ? [lines.root] : []));
+  if (regionalLines) xrayStructure.add(regionalLines.ghost);
+  base.root.add(guideways, structure, ...(regionalLines ? [regionalLines.root] : []));
   base.root.traverse((part) => Object.assign(part, { castShadow: false, receiveShadow: true }));
   // Merges one group at a time, because merging all concrete parts at once would be a long task.
   for (const group of [...base.root.children, xrayStructure]) yield* mergeStaticMeshesInSlices(group);
@@ -92,7 +92,7 @@ export function* createTaipeiNetworkInSlices(data: TaipeiMetroData) {
     materials.platform.emissiveIntensity = on ? NIGHT_GLOW.platform : 0;
     materials.lamp.visible = on;
     xrayCopies.syncMaterials();
-    lines?.regionalNight(on);
+    regionalLines?.regionalNight(on);
   }
   const entrances = concourse?.entrances ?? new Map<string, Object3D>();
   return Object.assign(base, { paths, stations, stationObjects, entrances, pickables, overviewLines, setNight });

@@ -19,8 +19,8 @@ import type { TaipeiFeeds } from './feeds';
 import { exitsBlockMarkup } from './place-cards';
 import {
   AIRPORT_LINE,
-  AIRPORT_STATION,
   identityOf,
+  SONGSHAN_AIRPORT,
   systemOf,
   type TaipeiEntrance,
   type TaipeiStation,
@@ -114,7 +114,7 @@ function refreshTaipeiMetroPanel({
 /** Fills the metro panel for Taipei. Returns a function that renders it again if it is open. */
 export function bindTaipeiPanel(options: TaipeiPanelOptions): () => void {
   const { exits, cityTrains } = options;
-  const airportStationPriority = ({ id }: TaipeiStation) => Number(id === AIRPORT_STATION);
+  const airportStationPriority = ({ id }: TaipeiStation) => Number(id === SONGSHAN_AIRPORT);
   // the airport's own station first
   const stations = options.stations.toSorted(
     (one, other) => airportStationPriority(other) - airportStationPriority(one),

@@ -6,7 +6,14 @@ import { externalLink, stationRowMarkup } from '../kit/cards/live-card';
 import { cardHeading, locateButtonsMarkup, stationTitle } from '../kit/cards/train-card';
 import { formatNextTrains, listNextTrains, type TaipeiMetroArrivals } from '../kit/next-trains';
 import type { AirportLineTrains } from './a1-feed';
-import { AIRPORT_LINE, AIRPORT_STATION, identityOf, type TaipeiEntrance, type TaipeiStation, WENHU } from './rail-data';
+import {
+  AIRPORT_LINE,
+  identityOf,
+  SONGSHAN_AIRPORT,
+  type TaipeiEntrance,
+  type TaipeiStation,
+  WENHU,
+} from './rail-data';
 
 type StationCardFacts = {
   exits: readonly TaipeiEntrance[];
@@ -84,11 +91,12 @@ export function stationCard(
 ): string {
   const { id, name, line, underground, transfer } = station;
   const { english, title } = identityOf(line);
+  const exitsMarkup = id === SONGSHAN_AIRPORT ? exitsBlockMarkup(exits) : '';
   const service =
     line === AIRPORT_LINE
       ? a1BlockMarkup(id, airportLineTrains) + soundMarkup
       : formatNextTrains(listNextTrains(arrivals, station, now), now, LINE_NAMES) +
-        (id === AIRPORT_STATION ? exitsBlockMarkup(exits) : '') +
+        exitsMarkup +
         soundMarkup +
         footnote(SOUND_NOTE);
   return `${cardHeading(english, stationTitle(name), underground ? '地下車站' : '高架車站')}

@@ -6,7 +6,7 @@ import { type RailIdentity, railIdentity } from '../kit/cards/identity';
 import type { MetroEntrance, MetroStation, MetroTrack, TrackPoint } from '../kit/network-data';
 
 export const WENHU = 'BR';
-export const AIRPORT_STATION = 'BR13';
+export const SONGSHAN_AIRPORT = 'BR13'; // the metro station at the airport
 export const AIRPORT_LINE = 'A';
 export const TERMINUS_ID = 'A1';
 

@@ -66,7 +66,7 @@ export function* buildRegionalLinesInSlices(
     const drawnPath: TrackPath = { ...path, visible_range: [from, end] };
     function buildRibbon({ width = 0, offset = 0, lift = 0, beamDepth = 0, minY = -Infinity, maxY = Infinity }) {
       return buildTrackRibbon(drawnPath, width, offset, lift, undefined, beamDepth, (distance) => {
-        const [, y] = path.sample(distance);
+        const [, y] = drawnPath.sample(distance);
         return y > minY && y < maxY;
       });
     }

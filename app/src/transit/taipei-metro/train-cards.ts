@@ -38,8 +38,8 @@ function airportLineTrainFields(report: MetroTrainReport, { feed, now }: Airport
 export function airportLineTrainCard({ report }: AirportLineTrain, airportLineTrains: AirportLineTrains): string {
   const estimate = airportLineTrains.estimate(report);
   const stop = nextStop(report, estimate, airportLineTrains.now());
-  const stopAfterTerminus = report.vehicle_type === 'commuter' ? 'A2' : '';
-  const next = stop?.station ?? estimate?.next ?? (report.direction === 'N' ? TERMINUS_ID : stopAfterTerminus);
+  const firstStopFromTaipei = report.vehicle_type === 'commuter' ? 'A2' : '';
+  const next = stop?.station ?? estimate?.next ?? (report.direction === 'N' ? TERMINUS_ID : firstStopFromTaipei);
   const isScheduled = isTimetableBased(report);
   return metroDetailMarkup({
     ...airportLineTrainFields(report, airportLineTrains),

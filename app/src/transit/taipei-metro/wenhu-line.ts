@@ -51,21 +51,19 @@ export function* buildGuidewayParts(path: TrackPath, materials: NetworkMaterials
   yield namedMesh('Guideway bed', buildTrackRibbon(path, 3.5), matte(0x707674, 1));
   for (const side of [-1, 1])
     yield namedMesh('Running surface', buildTrackRibbon(path, 0.38, side * TYRE_OFFSET_M, 0.08), runningSurface);
-  yield namedMesh(
-    'Elevated deck',
-    buildTrackRibbon(path, 3.9, 0, -0.05, undefined, 0.37 + DECK_BEAM_M, (distance) => isElevated(path, distance)),
-    materials.concrete,
-  );
+  const deckLift = -0.05;
+  const deckDepth = 0.37 + DECK_BEAM_M;
+  const isOnViaduct = (distance: number) => isElevated(path, distance);
+  const deck = buildTrackRibbon(path, 3.9, 0, deckLift, false, deckDepth, isOnViaduct);
+  yield namedMesh('Elevated deck', deck, materials.concrete);
 }
 
 /** Builds the covered part of a guideway for the underground view. */
-export const buildXrayGuideway = (path: TrackPath): Object3D =>
-  namedMesh(
-    'Covered railway xray',
-    buildTrackRibbon(path, 3.8, 0, 0.1, true),
-    markPlainColour(translucent(0xd9a866, 0.5)),
-    XRAY_ORDER.track,
-  );
+export function buildXrayGuideway(path: TrackPath): Object3D {
+  const undergroundOnly = true;
+  const ribbon = buildTrackRibbon(path, 3.8, 0, 0.1, undergroundOnly);
+  return namedMesh('Covered railway xray', ribbon, markPlainColour(translucent(0xd9a866, 0.5)), XRAY_ORDER.track);
+}
 
 /** Lays out a station between its southbound and its northbound track. */
 export function layoutWenhuStation(station: MetroStation, tracks: readonly TrackPath<MetroTrack>[]) {

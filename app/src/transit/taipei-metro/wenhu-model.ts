@@ -81,7 +81,8 @@ function buildWenhuCarBody(cabSide: number): BufferGeometry {
   const positions = crossSections.flatMap(({ x, widthShare, heightShare }) =>
     outline.flatMap((point) => [x, BODY.middle + point.y * heightShare, point.x * widthShare]),
   );
-  const index = [...connectRings(outline.length, crossSections.length), ...closeEnds(outline, crossSections.length)];
+  const ringCount = crossSections.length;
+  const index = [...ringTriangles(outline.length, ringCount), ...endTriangles(outline, ringCount)];
   const body = new BufferGeometry().setAttribute('position', new Float32BufferAttribute(positions, 3)).setIndex(index);
   return toCreasedNormals(body, 0.8);
 }
@@ -94,16 +95,16 @@ function crossSectionsOf(cabSide: number): readonly CrossSection[] {
 }
 
 /** Returns the triangles that close the first and the last of `ringCount` rings of points. */
-function closeEnds(outline: Vector2[], ringCount: number): number[] {
-  const lastRing = outline.length * (ringCount - 1);
+function endTriangles(outline: Vector2[], ringCount: number): number[] {
+  const lastRingStart = outline.length * (ringCount - 1);
   return ShapeUtils.triangulateShape(outline, []).flatMap(([a, b, c]) => [
     ...[a, b, c],
-    ...[lastRing + a, lastRing + c, lastRing + b],
+    ...[lastRingStart + a, lastRingStart + c, lastRingStart + b],
   ]);
 }
 
 /** Returns the triangles between rings of points that follow each other in a list. Every ring has `ringSize` points. */
-function connectRings(ringSize: number, ringCount: number): number[] {
+function ringTriangles(ringSize: number, ringCount: number): number[] {
   const index: number[] = [];
   for (let here = 0; here < ringSize * (ringCount - 1); here++) {
     const isLastOfRing = here % ringSize === ringSize - 1;
