@@ -10,7 +10,10 @@ import { kaohsiungTransitCorrections } from './corrections';
 import { KAOHSIUNG_LINES, type KaohsiungLine, type KaohsiungMetroData } from './rail-data';
 import type { KaohsiungTimetable, TimetablePath } from './timetable';
 
-/** `length` and `sample` measure distances along the line's path in the timetable file. Those along `points` differ. */
+/**
+ * A line's track. Distances for `length` and `sample` are those of the path in the timetable file. They don't fit
+ * `points`, because the smoothed track has another length.
+ */
 export type KaohsiungAlignment = SampledPath & {
   line: KaohsiungLine;
   loop: boolean;

@@ -41,7 +41,7 @@ type ApmLayerOptions = {
   onClose(): void;
   selectEntity: SelectEntity;
   announcementAudio?: ApmAnnouncer;
-  /** Returns the time of day, milliseconds since 1970. */
+  /** Returns the current date and time, milliseconds since 1970. */
   clock?(): number;
   /** Returns the time of a clock that never jumps, milliseconds. */
   stopwatch?(): number;

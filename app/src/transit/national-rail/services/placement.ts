@@ -29,7 +29,7 @@ function rampDistance(seconds: number, cruiseMps: number): number {
  * Places a train that approaches, stands at or departs from a station. Returns false and leaves `into` unchanged if the
  * train is not shown at `now`, or beyond the route's end.
  */
-export function placeTrainNearStation(
+export function placeNearStation(
   { route, arrivesAt, departsAt, sign, isOrigin }: StationStop,
   now: number,
   into: Placement,
@@ -78,8 +78,8 @@ export function moveBetweenStations(
   const startOnDestinationRoute = findStationDistance(destinationRoute, startRoute);
   const canUseStartRoute = destinationOnStartRoute !== null;
   const canUseDestinationRoute = startOnDestinationRoute !== null;
-  // Each station's route is sure to use the right track only at that station. So if both are possible, the train
-  // changes from the start's route to the destination's half way.
+  // Each station has a route, which certainly follows the right track only near that station. So if both routes connect
+  // the stations, the train changes half way from the start's route to the destination's.
   const isInFirstHalf = progress <= 0.5;
   if (canUseStartRoute && (isInFirstHalf || !canUseDestinationRoute))
     return placeAlong(startRoute, startRoute.center, destinationOnStartRoute, progress, into);

@@ -8,13 +8,7 @@ import {
   type NationalDepartureRow,
   type NationalRailDepartures,
 } from './departures';
-import {
-  moveBetweenStations,
-  type Placement,
-  placeTrainNearStation,
-  SHOWN_AFTER_S,
-  type StationStop,
-} from './placement';
+import { moveBetweenStations, type Placement, placeNearStation, SHOWN_AFTER_S, type StationStop } from './placement';
 
 export type ActiveNationalService = Placement & {
   key: string;
@@ -139,7 +133,7 @@ export function createNationalTrainTracker() {
       const stop = stops[i];
       const secondsFromStop = Math.max(0, stop.arrivesAt - now, now - stop.departsAt);
       if (now > stop.row.expiresAt || secondsFromStop >= nearestStopS) continue;
-      if (!placeTrainNearStation(stop, now, into)) continue;
+      if (!placeNearStation(stop, now, into)) continue;
       into.row = stop.row;
       into.type = stop.type;
       nearestStopS = secondsFromStop;
@@ -186,8 +180,8 @@ function trainTypeOf(system: RailSystem, row: NationalDepartureRow): NationalTra
 }
 
 /**
- * Places a train on the way to a stop. It comes from `earlierStop`, the last one that another departure board lists, or
- * else from the previous stop that this stop's own row names.
+ * Places a train on the way to `stop`. The train comes from `earlierStop`, its latest stop on the departure board of
+ * another station. Without one, it comes from the previous station that the row of `stop` names.
  */
 function placeOnWayTo(stop: Stop, earlierStop: Stop | undefined, now: number, into: Placement): boolean {
   const { route, arrivesAt, previousRoute, row } = stop;
