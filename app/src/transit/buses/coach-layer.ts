@@ -60,7 +60,7 @@ const OLD_REPORT_BRIGHTNESS = 0.72;
 
 /**
  * Shows the coaches near the airport's bus stops. Between reports their positions are estimated. Each response also
- * updates the page's `network`.
+ * updates `network`, the bus stops, routes and live reports that the whole page uses.
  */
 export function createCoachLayer({
   airport,

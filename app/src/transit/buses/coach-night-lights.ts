@@ -30,8 +30,8 @@ type CoachNightLights = {
 type CoachNightLightsOptions = {
   parent: Object3D;
   /**
-   * Parent of the spotlights, in the same frame as `parent`. They stay in the scene with intensity 0 while no bus
-   * needs them, because three.js recompiles all materials when the number of lights changes.
+   * Parent of the spotlights, with the same coordinate system as `parent`. Spotlights that no bus needs stay in the
+   * scene with intensity 0, because three.js recompiles all materials when the number of lights changes.
    */
   nightLights?: Object3D;
   capacity?: number;

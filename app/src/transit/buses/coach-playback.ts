@@ -24,12 +24,12 @@ const MAX_SIMULATED_GAP_S = REQUEST_INTERVAL_S;
  * time since then with the new reports. A later response only changes how the coaches continue.
  */
 const MAX_RESPONSE_DELAY_S = 5;
-/** This long after its last report, a coach has certainly stopped. */
+/** A simulated coach stops at most this long after its last report, including the time for braking. */
 const STOPS_WITHIN_S = MAX_EXTRAPOLATION_S + 15;
 
 const LONG_AGO = -Infinity;
 
-/** Creates the coaches of a response. Those that exist already keep their motion. */
+/** Creates the coaches that a response lists. Coaches that exist already keep their motion. */
 type CoachUpdate = () => PreparedCoach[];
 type SavedMotion = Pick<PreparedCoach, 'motion' | 'queuedBehind' | 'speedLimit'> & { coach: PreparedCoach };
 
@@ -56,7 +56,7 @@ export function createCoachSimulation() {
    * opened, or became visible again after a long time.
    */
   let needsNewReports = true;
-  /** When the first request after the page became visible again was sent. */
+  /** Time of the first request after the page was hidden for a long time. */
   let resumedAt = -Infinity;
 
   function simulateStep(coaches: readonly PreparedCoach[], now: number, dt: number): void {
@@ -152,7 +152,8 @@ export function createCoachSimulation() {
 
   function restoreStateAtLastRequest(): void {
     simulatedUntil = lastRequest.sentAt;
-    // The saved motions can be used only once. Until the next request, all responses count as late.
+    // The saved motions are used up now. If another response arrives before the next request, it counts as late, so
+    // that they are not restored again.
     lastRequest.sentAt = LONG_AGO;
     for (const { coach, motion, queuedBehind, speedLimit } of lastRequest.savedMotions) {
       // Writes into the existing record. Copies would make frames 20 % slower.
@@ -194,7 +195,10 @@ export function createCoachSimulation() {
         return { coach, motion: motion && { ...motion }, queuedBehind, speedLimit };
       });
     },
-    /** Applies a response, now or as soon as the simulation has reached the time at which its request was due. */
+    /**
+     * Replaces the coaches by those of a new response. If the simulation has not yet reached the time at which the
+     * request was due, `update` replaces them later.
+     */
     replaceCoaches(createCoaches: CoachUpdate): void {
       pendingUpdate = createCoaches;
       applyUpdate(createCoaches);

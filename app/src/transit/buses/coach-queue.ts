@@ -18,8 +18,9 @@ const OVERTAKEN = {
    */
   minLeadM: 230,
   /**
-   * Two coaches are compared by their estimated positions this long after the newer one of their reports. At an earlier
-   * moment, a coach that has just departed would still seem to be behind the others, and would wait for them.
+   * To decide which of two coaches is ahead, their positions are estimated for this long after the newer of their
+   * reports. At the time of the report, a coach that has just departed would still seem to be behind the other one, and
+   * would wait for it.
    */
   afterReportS: 20,
 };
@@ -29,9 +30,9 @@ const nearbyCoaches: PreparedCoach[] = [];
 
 /**
  * Limits a coach's speed so that it queues behind the coaches ahead, including those that enter its path from another
- * road. Otherwise many would overlap at a stop, because each follows its own reports alone. Two coaches never wait for
- * each other. Returns true if `coach` has just appeared and was moved back to make room. It may then overlap a coach
- * farther back, so call the function for it again until it returns false.
+ * road. Otherwise many would overlap at a stop, because each follows its own reports alone. A coach does not wait for
+ * one that already waits for it. Returns true if `coach` has just appeared and was moved back to make room. At its new
+ * place, `coach` may overlap another one, so call the function for it again until it returns false.
  */
 export function queueBehindOthers(coach: PreparedCoach, drawn: readonly PreparedCoach[]): boolean {
   const { path, motion } = coach;

@@ -18,7 +18,9 @@ export const MAX_COACHES = 40;
 type CoachTrafficOptions = {
   network: BusNetwork;
   frame: SceneGeoFrame;
-  /** Features with the names of bus stops. At some airports, only these give the stops' positions. */
+  /**
+   * Named objects of the airport's model. If `network` lacks a bus stop, the feature with its name gives the position.
+   */
   features?: readonly SceneFeature[] | undefined;
   slices?: SliceOptions | undefined;
 };

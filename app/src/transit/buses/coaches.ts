@@ -196,8 +196,8 @@ const NO_DRIVE: Drive = {
 };
 
 /**
- * Plans how a coach continues from its reported `position`. `previous` is the coach as of its report before this one,
- * or undefined if it was not on this path then.
+ * Plans how a coach continues from its reported `position`. `previous` is the same coach at its previous report, or
+ * undefined if it was not on this path at that time.
  */
 function planDrive(
   vehicle: BusVehicle,
@@ -265,8 +265,8 @@ export function prepareCoachVehicle(
 
 /**
  * Whether the drawn coach can drive on to the newly reported position, `aheadM` after the previous one, instead of
- * jumping there. After `MAX_EXTRAPOLATION_S` without a report it cannot, because it has stopped meanwhile and would
- * never catch up.
+ * jumping there. After `MAX_EXTRAPOLATION_S` without a report it must jump: the drawn coach has braked meanwhile, and
+ * the real one may be far ahead.
  */
 function canDriveToReportedPosition(aheadM: number, sinceLastReportS: number): boolean {
   const maxAheadM = Math.max(MAX_CORRECTION_BY_DRIVING_M, MAX_SPEED_MPS * sinceLastReportS);
@@ -430,8 +430,8 @@ export function advanceCoach(
 }
 
 /**
- * Returns a coach's present pose. Does not move the coach, unless it is not on its path yet, or its last report is too
- * old: then `advanceCoach` places or resets it.
+ * Returns a coach's present pose without moving the coach on. Only a coach that is not on its path yet, or whose last
+ * report is too old, is first placed or reset by `advanceCoach`.
  */
 export function coachPoseAt(coach: PreparedCoach, airportStops: Polyline, now: number): CoachPose | undefined {
   const mustBePlacedOnPath = coach.path !== undefined && coach.motion?.key !== coach.path.key;

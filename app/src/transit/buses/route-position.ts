@@ -99,8 +99,8 @@ export function findNextStop(
 /**
  * Finds the distance along its route at which a coach is. If the route passes this place several times, in both
  * directions or in a loop, prefers the coach's own direction, and then the distance nearest to one of
- * `expectedDistances`. If none of these is near, the coach has probably passed its last stop, so the largest distance
- * is chosen.
+ * `expectedDistances`, which are estimated from earlier reports or due times. If the coach is near none of them, it has
+ * probably passed its last stop, so the largest distance is chosen.
  */
 export function findLikeliestPosition(
   route: Polyline,

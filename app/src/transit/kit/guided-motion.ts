@@ -48,15 +48,19 @@ const CATCH_UP_S = 12;
 const CORRECTING_LAG = { minM: 30, minS: 3 };
 const SPEED_PROBE_S = 0.5;
 
-/** Whether a vehicle is still on the trip of its target. Otherwise, it has just appeared or begins another trip. */
+/**
+ * Whether `state` belongs to the same trip and direction as `target`. If not, the vehicle has just appeared or begins
+ * another trip.
+ */
 export const isOnSameTrip = (
   state: GuidedMotionState | undefined,
   { key = '', sign }: GuidedMotionTarget,
 ): state is GuidedMotionState => state?.key === key && state.sign === (sign === -1 ? -1 : 1);
 
 /**
- * Moves a vehicle towards its estimated position, which may jump, with the speed and acceleration of its `profile`.
- * Changes `state` and returns it. Returns a new state if there was none, or if path, trip or direction have changed.
+ * Moves a vehicle smoothly towards its estimated position, within the speed and acceleration limits of its `profile`.
+ * The estimated position itself may jump. Changes `state` and returns it. Returns a new state if there was none, or if
+ * path, trip or direction have changed.
  */
 export function stepGuidedMotion(
   state: GuidedMotionState | undefined,
@@ -177,7 +181,7 @@ export function stepTimedRun(
 
 /**
  * Returns a copy of `target` with a speed limit at which the train can still brake for the platform. If the train is
- * late, or if its timetable is too tight, the train runs at this limit. All calls return the same object.
+ * late, or if its timetable is too tight, the train runs at this limit. The next call overwrites the copy.
  */
 function limitTargetToBraking(
   target: GuidedMotionTarget & { speed: number; end: number },

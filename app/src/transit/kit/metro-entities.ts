@@ -32,7 +32,10 @@ export function createTrainEntity<Train extends MetroTrain>(
   };
 }
 
-/** Makes a station or an exit selectable. For underground ones, the camera looks at the ground above them. */
+/**
+ * Returns the entity that represents a station or an exit when it is selected. If the place is underground, the camera
+ * looks at the ground above it.
+ */
 export function createPlaceEntity(
   [x, y, z]: TrackPoint,
   details: EntityDetails & Pick<SceneEntity, 'kind' | 'id' | 'followName'>,

@@ -29,7 +29,10 @@ export type MetroTrack = {
 
 export type PlatformLayoutKind = 'side' | 'island' | 'mixed' | 'twin-island';
 
-/** The building around the platforms. Offsets are heights above the station's position, in metres. */
+/**
+ * The building around the platforms. `concourse_offset` and `overpass_offset` are heights above the station's position,
+ * in metres.
+ */
 export type StationStructure = {
   length: number;
   facade?: string;

@@ -78,8 +78,8 @@ function estimateStopTimes(estimate: TaipeiArrivalEstimate, codes: readonly stri
   if (!isCurrent) return undefined;
   const departure = observedAt + estimate.stop_seconds;
   if (codes.includes(estimate.station) && now < departure) return { arrival: observedAt, departure };
-  // The estimate has no departure time for this station, so the arrival time stands for both. From then until the
-  // estimate expires, the list shows the train as standing at the platform, where the scene also shows it.
+  // The estimate has no departure time for the next station, so the arrival time is used for both. Once it has passed,
+  // `formatNextTrains` shows the train as standing at the platform until the estimate expires, as the scene does.
   const isComing = codes.includes(estimate.next_station) && Number.isFinite(dueAt);
   return isComing ? { arrival: dueAt, departure: dueAt } : undefined;
 }

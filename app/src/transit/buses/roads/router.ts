@@ -182,7 +182,9 @@ function keepRoadVerticesAndTurns(line: readonly RoadPoint[]): RoadPoint[] {
   return keptPoints;
 }
 
-/** Whether a point is the road's own. A point of the route that was projected onto the road has an `edge`. */
+/**
+ * Whether a point is a vertex of the road. The others were projected from the route onto the road, and have an `edge`.
+ */
 const isRoadVertex = (point: RoadPoint): boolean => !('edge' in point);
 
 const turnsBack = (from: PlanPoint, corner: PlanPoint, to: PlanPoint): boolean =>

@@ -55,6 +55,7 @@ const FRONT = { overhangM: 0.07, uprightToY: 2.8, leanPerMetre: 0.07, belowRoofM
 
 const MAX_SHOULDER_Y = 3.23;
 const MIN_ROOF_RISE_M = 0.24;
+/** Describes the outline of a car at `x`. `width` is measured from the middle of the car to its side. */
 const crossSection = (x: number, halfWidth: number, roof: number) => ({
   x,
   width: halfWidth,

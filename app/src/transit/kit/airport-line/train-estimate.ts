@@ -91,6 +91,7 @@ function findNextStation(
   return segment[1];
 }
 
+/** `next` is the station where the train stands. Once its departure there is overdue, it is the following station. */
 function estimateStandingTrain(
   { segment, timeline }: TrainProgress,
   distance: number,

@@ -66,7 +66,10 @@ export function renderTrainList(list: Element | null, markup: string): void {
   for (const box of list.querySelectorAll('input')) box.checked = box.hasAttribute('checked');
 }
 
-/** Calls `switches[id]` when the switch with that id is changed. The list may be rendered again in between. */
+/**
+ * Calls `switches[id]` when the switch with that id is changed. Listens on the list itself, so that it also works for
+ * switches that are rendered later.
+ */
 export function onSwitchChange(list: Element | null, switches: Readonly<Record<string, (on: boolean) => void>>): void {
   list?.addEventListener('change', ({ target }) => {
     const { id, checked } = target as HTMLInputElement;

@@ -19,7 +19,10 @@ export function orientTrackPair<Track extends MetroTrack>(tracks: readonly Track
   });
 }
 
-/** Whether a track lies to the left of another one for most of its length, facing increasing distance. */
+/**
+ * Whether `track` lies to the left of `other` for most of its length, as seen from the start of `track` towards its
+ * end.
+ */
 function isLeftOf(track: MetroTrack, other: MetroTrack): boolean {
   const path = createTrackPath(track);
   const otherLine = toPlan(other.points);

@@ -52,7 +52,10 @@ export function* mergeStaticMeshesInSlices(root: Object3D): SlicedBuild<void> {
   freezeMatrices(root);
 }
 
-/** Hides the merged mesh beyond the greatest `maxCameraDistance` of its meshes, which lose their own. */
+/**
+ * Hides the merged mesh beyond the greatest `maxCameraDistance` of the meshes in it, and removes the limits of these
+ * meshes.
+ */
 function transferMaxCameraDistance(batchedMeshes: readonly Mesh[], mergedMesh: Object3D): void {
   const farthestM = Math.max(
     ...batchedMeshes.map(({ userData }) => (userData as DistanceFlags).maxCameraDistance ?? Infinity),

@@ -25,8 +25,9 @@ function miterDirectionAt(path: TrackPath, distance: number, start: number, end:
 }
 
 /**
- * Builds a flat strip along the visible section of a path. `offset` moves it to the right, facing increasing distance;
- * `lift` raises it. `skirt` turns it into a closed beam of that depth. The UVs are metres across and along the path.
+ * Builds a flat strip along a path, within its `visible_range`. `offset` moves the strip to the right, as seen towards
+ * increasing distance; `lift` raises it. With `skirt`, it also gets sides and a bottom, that many metres deep.
+ * `undergroundOnly` leaves out the sections above ground. The UVs are metres across and along the path.
  */
 export function buildTrackRibbon(
   path: TrackPath,

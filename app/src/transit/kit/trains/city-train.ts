@@ -15,7 +15,7 @@ import {
 export type CityTrainModel = TrainModel & { night(isNight: boolean): void };
 
 export type CityTrainKind = {
-  /** The model's key in the package of vehicle geometries. */
+  /** Key of the model's stored geometries, see `useBundledGeometry`. */
   key: string;
   spec: TrainSpec;
   look: FarLook;

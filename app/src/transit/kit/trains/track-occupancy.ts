@@ -18,8 +18,8 @@ type TrackReservation = {
   /** Bounding box of the train with its safety margin. */
   box: Box3;
   /**
-   * The shared sections on which the train stands, as a flat list: index, direction, index, direction and so on. Only
-   * the first `pairsLength` numbers are valid.
+   * The shared sections on which the train stands, as a flat list: `index` of the section, direction of the train,
+   * `index`, direction and so on. Only the first `pairsLength` numbers are valid.
    */
   sectionDirectionPairs: number[];
   pairsLength: number;
@@ -42,7 +42,10 @@ const createEmptyReservation = (): TrackReservation => ({
 
 /** Records which parts of the tracks are occupied by trains. Reuses its records, so that frames allocate nothing. */
 export function createTrackOccupancy() {
-  /** The first `count` records are reservations. The one after them is written by `reserve` before it is accepted. */
+  /**
+   * The first `count` records are reservations. The next one is a draft: `reserve` fills it in, and keeps it only if no
+   * other train is in the way.
+   */
   const records = [createEmptyReservation()];
   let count = 0;
   const point: TrackPoint = [0, 0, 0];
