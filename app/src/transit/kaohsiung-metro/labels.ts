@@ -101,7 +101,7 @@ export function createKaohsiungLabels({ camera, network, isCrowded }: LabelOptio
     /** Adds a train's label. The label follows the vector `position`, which is not copied. */
     addTrain: (subject: Omit<LabelSubject, 'underground'>, text: string, train: { visible: boolean }) =>
       addLabel({ ...subject, underground: subject.line !== 'C' }, text, train),
-    /** Adds the label of a station or an exit. The `id` of an exit is `EXIT_LABEL_ID`. */
+    /** Adds the label of a station or an exit. For an exit, pass `EXIT_LABEL_ID` as `id`: all exit labels share it. */
     addPlace({ position: { x, y, z }, ...subject }: LabelSubject, text: string): void {
       addLabel({ ...subject, position: new Vector3(x, Math.max(0, y) + LABEL_ABOVE_PLACE_M, z) }, text);
     },

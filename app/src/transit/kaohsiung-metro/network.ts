@@ -86,8 +86,8 @@ export function* buildKaohsiungMetroNetworkInSlices(
 }
 
 /**
- * Returns the section near the airport, with tracks along which the timetable's trains run. Their distances must
- * increase southwards, from R4A to R3, but those of the red line increase northwards. So the line is reversed.
+ * Returns the red line's section near the airport. The timetable's trains need tracks that are measured southwards,
+ * from R4A to R3. The red line's data is measured northwards, so it is reversed here.
  */
 function buildAirportSectionTracks(redLine: KaohsiungAlignment, stations: readonly KaohsiungStation[]) {
   const lineDistance = (id: string) => redLine.anchors.find(({ station }) => station === id)!.source;

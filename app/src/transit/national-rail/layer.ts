@@ -25,8 +25,8 @@ import { createTrainPool } from './trains/train-pool';
 export type NationalRailModel = ReturnType<typeof buildNationalRail>;
 
 /**
- * Builds the tracks, stations and trains of Taiwan's railway and high-speed rail. Requests no departures:
- * `drawServices` expects the services that are running.
+ * Builds the tracks, stations and trains of Taiwan's railway and high-speed rail. Does not load departures itself: the
+ * caller passes the running services to `drawServices`.
  */
 export function* buildNationalRailInSlices(data: NationalRailData, terrainHeight: GroundHeight = () => 0) {
   /** Visible while the layer is switched on. */

@@ -49,8 +49,8 @@ export function createApmAnnouncer({
   }
 
   /**
-   * Plays the announcement that is due on the selected route, if any. Call it about once a second for each route. `now`
-   * is in milliseconds. Returns whether a clip has started.
+   * Plays the announcement that is due on `routeId`, if this is the selected route. Call it about once a second for
+   * each route. `now` is in milliseconds. Returns whether a clip has started.
    */
   function update({
     now,

@@ -43,7 +43,7 @@ export function pointBesidePath(
   return point;
 }
 
-/** Returns the distances along a path at which it starts, bends and ends. In between, a beam is straight. */
+/** Returns the distances along a path at which it starts, bends and ends. The beams are straight in between. */
 function distancesOfEndsAndBends({ points, distances }: TrackPath): number[] {
   const isBend = (i: number) =>
     points[i].some((value, axis) => Math.abs(points[i - 1][axis] + points[i + 1][axis] - 2 * value) > STRAIGHT_M);

@@ -31,7 +31,7 @@ export const STOP_INSET_M = 13;
 const RAIL_Y = { T1: 11, T2: 0.7 };
 const DESCENT = { levelLengthM: 70, lengthM: 220 };
 const STEP_M = 4;
-/** Distance of the routes from the middle of each terminal along its z axis. */
+/** Distance between a terminal's middle and the centre lines of the routes, along the terminal's z axis. */
 const GUIDEWAY_Z = 161.5;
 /** Where the line ends inside each terminal, and where it passes through the wall, in the terminal's frame. */
 const T1_X = { end: -24, wall: -90 };

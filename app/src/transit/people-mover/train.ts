@@ -96,13 +96,15 @@ const writeGuidewayPoint = (path: SampledPath, distance: number, into: TrackPoin
   pointBesidePath(path, distance, GUIDEWAY_OFFSET_M, 0, into);
 
 /**
- * Places a train on the guideway at the right of the route's line. A train uses the same guideway in both directions.
+ * Places a train on its guideway, which lies to the right of the route's line, facing increasing distance. The train
+ * stays on this side when it runs back.
  */
 export function placeApmTrain({ root }: TrainModel, path: SampledPath, distance: number): void {
   root.position.fromArray(writeGuidewayPoint(path, distance, middle));
   for (let i = 0; i < root.children.length; i++) {
     const part = root.children[i];
-    const partDistance = distance + (CAR_OFFSETS_M[i] ?? 0); // the cars, and then the gangway in the middle
+    // The parts are the cars, followed by the gangway, which is in the middle and so has no offset.
+    const partDistance = distance + (CAR_OFFSETS_M[i] ?? 0);
     part.position.fromArray(writeGuidewayPoint(path, partDistance, middle)).sub(root.position);
     writeGuidewayPoint(path, partDistance - 2, behind);
     writeGuidewayPoint(path, partDistance + 2, ahead);

@@ -25,7 +25,10 @@ export type SegmentTiming = {
   stops: Map<string, TimelineEntry>;
 };
 
-/** A segment's times are used only if they are at most this far from the time when the train was observed there. */
+/**
+ * A train's departure from the previous station and its arrival at the next are used only if they are at most this long
+ * before or after the time at which the train was observed in between.
+ */
 const PLAUSIBLE_DEPARTURE = { beforeS: 600, afterS: 60 };
 const PLAUSIBLE_ARRIVAL = { beforeS: 60, afterS: 600 };
 const USUAL_SEGMENT_S = 300;

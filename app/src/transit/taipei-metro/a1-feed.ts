@@ -89,7 +89,7 @@ export function createA1Feed({ network, trainEntries, now }: A1FeedOptions) {
     return train;
   }
 
-  /** Updates the trains from a report. Removes those that it lacks, or whose data in it have expired. */
+  /** Updates the trains from a report. Removes trains that are not in the report, or whose data have expired. */
   function ingest(report: MetroReport | undefined, receivedAt: number): void {
     latestReport = report;
     reportReceivedAt = receivedAt;

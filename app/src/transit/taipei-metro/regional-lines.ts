@@ -39,8 +39,8 @@ const MIN_VISIBLE_Y = -8; // anything below is visible only in the underground v
 const NIGHT_GLOW = 0.16;
 
 /**
- * Builds Taipei's lines besides the Wenhu line, and the airport line near its terminus A1. Adds their paths, stations
- * and pickable objects to the given collections.
+ * Builds the airport line near its terminus A1, and Taipei's metro lines except the Wenhu line. Adds their paths,
+ * stations and pickable objects to the given collections.
  */
 export function* buildRegionalLinesInSlices(
   { tracks, stations, buildings }: TaipeiRegionalRail,
@@ -174,7 +174,10 @@ function findTrackPointsAtStation({ id, line = WENHU, position }: TaipeiStation,
   };
 }
 
-/** Adds A1's two island platforms, in scene coordinates, because they follow the curves of their tracks. */
+/**
+ * Adds the two island platforms of station A1. Unlike other platforms, they are built in scene coordinates, because
+ * they follow their curved tracks.
+ */
 function addTwinIslands(
   group: Object3D,
   { platform_services = [], platform_source }: TaipeiStation,

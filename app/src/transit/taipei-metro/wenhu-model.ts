@@ -94,7 +94,7 @@ function crossSectionsOf(cabSide: number): readonly CrossSection[] {
   return CAB_CAR.map((section) => ({ ...section, x: -section.x })).reverse();
 }
 
-/** Returns the triangles that close the first and the last of `ringCount` rings of points. */
+/** Returns the vertex indices of the triangles that cap both ends of a tube made of `ringCount` rings of points. */
 function endTriangles(outline: Vector2[], ringCount: number): number[] {
   const lastRingStart = outline.length * (ringCount - 1);
   return ShapeUtils.triangulateShape(outline, []).flatMap(([a, b, c]) => [

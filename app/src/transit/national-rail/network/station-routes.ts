@@ -46,7 +46,10 @@ function northboundDirection({ airport, stations }: NationalRailData, station: N
   return airport === 'RCMQ' ? NORTHBOUND_IN_TAICHUNG : NORTHBOUND;
 }
 
-/** Returns the direction from a station to the next one in the north. At the last station, from the one before it. */
+/**
+ * Returns the direction from a station to its northern neighbour. For the northernmost station, returns the direction
+ * from its southern neighbour to it.
+ */
 function directionAlongKaohsiungLine(
   { name, point }: NationalRailStation,
   stations: readonly NationalRailStation[],
@@ -121,7 +124,7 @@ function findParallelTrack(data: NationalRailData, paths: readonly RailPath[], s
   return { trackIndex, distanceAlong, isLeft };
 }
 
-/** Whether a path is parallel to a direction at a distance along it, and does not end near there. */
+/** Whether a path runs parallel to `direction` at the point `distanceAlong`, and does not end near that point. */
 function isParallelAt(path: RailPath, distanceAlong: number, direction: PlanPoint): boolean {
   const heading = headingOf(path, distanceAlong - PARALLEL.headingM, distanceAlong + PARALLEL.headingM);
   const endsNearby = Math.min(distanceAlong, path.length - distanceAlong) <= PARALLEL.minToEndM;

@@ -8,8 +8,8 @@ import { headingOf, type RailPath } from './paths';
  */
 export type TrackLink = { index: number; reverse: boolean };
 /**
- * Indices of the tracks in stations: those on which trains run in the direction of a chain, and those on which they run
- * in the opposite direction.
+ * Indices of the tracks in stations, split by whether trains run on them in the direction of the chain that is being
+ * built, or in the opposite direction.
  */
 export type StationTracks = { sameDirection: ReadonlySet<number>; oppositeDirection: ReadonlySet<number> };
 

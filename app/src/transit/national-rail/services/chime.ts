@@ -5,7 +5,7 @@ import { type AudioSurroundings, createAudioLoader, createClipPlayer } from '../
 import type { NationalDepartureRow } from './departures';
 
 const CHIME = { url: '/static/audio/hsr-departure.mp3' };
-/** The chime does not limit the airport's live sound to one place, as the clips of metro stations do. */
+/** Passed instead of a station's id, so that the live stream is not limited to the sounds of one station. */
 const WHOLE_AIRPORT = null;
 const GAIN = 0.35;
 const CHIME_BLOCKED_S = 180;

@@ -78,8 +78,8 @@ export function moveBetweenStations(
   const startOnDestinationRoute = findStationDistance(destinationRoute, startRoute);
   const canUseStartRoute = destinationOnStartRoute !== null;
   const canUseDestinationRoute = startOnDestinationRoute !== null;
-  // Each station has a route, which certainly follows the right track only near that station. So if both routes connect
-  // the stations, the train changes half way from the start's route to the destination's.
+  // A station's route is reliable only near that station. Farther away, it may follow the wrong track. So if both
+  // routes connect the stations, the train changes half way from the start's route to the destination's.
   const isInFirstHalf = progress <= 0.5;
   if (canUseStartRoute && (isInFirstHalf || !canUseDestinationRoute))
     return placeAlong(startRoute, startRoute.center, destinationOnStartRoute, progress, into);

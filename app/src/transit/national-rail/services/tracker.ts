@@ -39,7 +39,7 @@ const rowKey = ({ train, scheduled }: NationalDepartureRow) => `${train}/${sched
 export function createNationalTrainTracker() {
   const rowsByStation = new Map<string, NationalDepartureRow[]>();
   let routesByName: Map<string, StationRoute> | undefined;
-  /** The services with their stops. Undefined if a new board has arrived since they were last collected. */
+  /** The services with their stops. Undefined if new departures have arrived since they were last collected. */
   let cachedServices: { stops: Stop[]; service: ActiveNationalService }[] | undefined;
   /** Reused by each call of `updateRunningServices`, so that frames allocate no memory. */
   const running = new Map<string, ActiveNationalService>();
@@ -180,8 +180,8 @@ function trainTypeOf(system: RailSystem, row: NationalDepartureRow): NationalTra
 }
 
 /**
- * Places a train on the way to `stop`. The train comes from `earlierStop`, its latest stop on the departure board of
- * another station. Without one, it comes from the previous station that the row of `stop` names.
+ * Places a train between its previous stop and `stop`. Tries `earlierStop` first, the train's latest stop on another
+ * station's departure board, and then the previous stop that the row of `stop` names.
  */
 function placeOnWayTo(stop: Stop, earlierStop: Stop | undefined, now: number, into: Placement): boolean {
   const { route, arrivesAt, previousRoute, row } = stop;

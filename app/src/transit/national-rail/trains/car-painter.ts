@@ -145,8 +145,8 @@ export function createCarPainter(sections: readonly CarSection[]) {
       const z = side * (sectionAt(x).halfWidth + offsetM);
       const cornerAngles = radius > 0 ? evenlySpaced(0, Math.PI / 2, CORNER_STEPS) : [0];
       /**
-       * One end of the panel, divided into vertical lines from the outer edge inwards: the distance of each line from
-       * the panel's middle, and half its height. Rounded corners make the outer lines shorter.
+       * The vertical lines that form one end of the panel, from the outer edge inwards. `fromMiddle` is a line's
+       * distance from the panel's middle, `halfHeight` half the line's height. Rounded corners shorten the outer lines.
        */
       const linesAtEnd = cornerAngles.map((angle) => ({
         fromMiddle: width / 2 - radius + radius * Math.cos(angle),

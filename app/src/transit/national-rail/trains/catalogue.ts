@@ -1,8 +1,8 @@
 export type NationalTrainType = '700T' | 'EMU900' | 'EMU3000';
 
 /**
- * Where a part of the nose starts and ends, in metres from the tip. `shareOfHalfWidth` is a distance from the car's
- * middle, as a share of the body's half width there.
+ * Where a part of the nose starts and ends, in metres from the tip. `shareOfHalfWidth` says how far the part lies from
+ * the car's centre line: 0 is the centre line, 1 the side of the body.
  */
 export type Span = readonly [start: number, end: number, shareOfHalfWidth: number];
 export type NationalTrainSpec = {

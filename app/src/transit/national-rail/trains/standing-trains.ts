@@ -50,7 +50,10 @@ function hasRoom({ path, distance }: TrainPlace, trainLength: number, takenPosit
   return takenPositions.every((other) => Math.hypot(other[0] - x, other[2] - z) >= trainLength + MIN_GAP_M);
 }
 
-/** Adds one train of each model, at a station with enough room. They are the first trains of the pool. */
+/**
+ * Adds one train of each model, which stands at a station with enough room. The pool assigns these trains to services
+ * before it creates others.
+ */
 export function* addStandingTrainsInSlices(
   pool: TrainPool,
   stations: readonly NationalRailStation[],
