@@ -259,30 +259,31 @@ function correctByMeasurements(
   velocity: readonly (number | undefined)[],
 ): void {
   axes.forEach((axis, index) => {
-    correctByMeasuredPosition(axis, position[index], POSITION_VARIANCE[index]);
-    correctByMeasuredVelocity(axis, velocity[index], VELOCITY_VARIANCE[index]);
+    const positionError = position[index] - axis.position;
+    const positionTotalVariance = axis.positionVariance + POSITION_VARIANCE[index];
+    correctAxis(axis, positionError, positionTotalVariance, axis.positionVariance, axis.covariance);
+    const measuredVelocity = velocity[index];
+    if (measuredVelocity === undefined) return;
+    const velocityError = measuredVelocity - axis.velocity;
+    const velocityTotalVariance = axis.velocityVariance + VELOCITY_VARIANCE[index];
+    correctAxis(axis, velocityError, velocityTotalVariance, axis.covariance, axis.velocityVariance);
   });
 }
 
-function correctByMeasuredPosition(axis: AxisState, measured: number, measurementVariance: number): void {
-  const { positionVariance, covariance } = axis;
-  const error = measured - axis.position;
-  const totalVariance = positionVariance + measurementVariance;
-  axis.position += (positionVariance / totalVariance) * error;
-  axis.velocity += (covariance / totalVariance) * error;
-  axis.positionVariance -= positionVariance ** 2 / totalVariance;
-  axis.covariance -= (positionVariance * covariance) / totalVariance;
-  axis.velocityVariance -= covariance ** 2 / totalVariance;
-}
-
-function correctByMeasuredVelocity(axis: AxisState, measured: number | undefined, measurementVariance: number): void {
-  if (measured === undefined) return;
-  const { covariance, velocityVariance } = axis;
-  const error = measured - axis.velocity;
-  const totalVariance = velocityVariance + measurementVariance;
-  axis.position += (covariance / totalVariance) * error;
-  axis.velocity += (velocityVariance / totalVariance) * error;
-  axis.positionVariance -= covariance ** 2 / totalVariance;
-  axis.covariance -= (covariance * velocityVariance) / totalVariance;
-  axis.velocityVariance -= velocityVariance ** 2 / totalVariance;
+/**
+ * Corrects an axis by the error of a measured position or velocity. `covarianceWithPosition` and
+ * `covarianceWithVelocity` are those of the measured quantity. `totalVariance` includes that of the measurement.
+ */
+function correctAxis(
+  axis: AxisState,
+  error: number,
+  totalVariance: number,
+  covarianceWithPosition: number,
+  covarianceWithVelocity: number,
+): void {
+  axis.position += (covarianceWithPosition / totalVariance) * error;
+  axis.velocity += (covarianceWithVelocity / totalVariance) * error;
+  axis.positionVariance -= covarianceWithPosition ** 2 / totalVariance;
+  axis.covariance -= (covarianceWithPosition * covarianceWithVelocity) / totalVariance;
+  axis.velocityVariance -= covarianceWithVelocity ** 2 / totalVariance;
 }
