@@ -449,8 +449,8 @@ const cutCorners = (ring: Polyline): PlanPoint[] =>
   edgesOf(ring).flatMap(([from, to]) => [lerpPlanPoint(from, to, 0.25), lerpPlanPoint(from, to, 0.75)]);
 
 /**
- * Creates a smooth closed curve through the corners of an outline. `poseAfter` returns the pose of a bus that has
- * driven so many metres on it.
+ * Creates a smooth closed curve through the corners of an outline. `poseAfter` returns the pose of a bus
+ * that has driven this distance on it.
  */
 function createClosedCurve(outline: Polyline): { length: number; poseAfter(metres: number): GroundPose } {
   const corners = outline.map(([x, z]) => new Vector3(x, 0, z));
