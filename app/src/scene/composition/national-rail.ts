@@ -6,6 +6,7 @@ import { stationMapLink } from '../../transit/national-rail/station-link';
 import type { NationalTrain } from '../../transit/national-rail/trains/train-pool';
 import { finishInSlices } from '../blocks/geometry/sliced-build';
 import type { SceneFeature } from '../contracts/scene-data';
+import { terrainHeightAt } from '../contracts/scene-model';
 import type { SceneContext } from '../start/scene-context';
 import type { NationalRailInputs } from '../start/scene-inputs';
 import { createTerrainHeightLookup } from './attachments';
@@ -88,7 +89,7 @@ function addStation(context: SceneContext, rail: NationalRailModel, station: Nat
   if (!object) return;
   const [x, z] = point;
   const { name } = object;
-  const height = Math.max(object.position.y, createTerrainHeightLookup(model)(x, z));
+  const height = Math.max(object.position.y, terrainHeightAt(model, x, z));
   const feature: SceneFeature = {
     id,
     name,

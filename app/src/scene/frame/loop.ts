@@ -17,8 +17,8 @@ const FPS_WINDOW_MS = 1000;
  */
 const MAX_SIMULATED_S = { afterHidden: 2, whileVisible: 5 };
 /**
- * Maximum speed of all objects. The time in which an object can cross one pixel of the screen is calculated from it:
- * distant objects are not updated more often than that.
+ * No object moves faster than this. From this speed, the frame loop computes how long a distant object stays within one
+ * pixel on the screen and needs no update.
  */
 const MAX_OBJECT_SPEED_M_S = 75;
 const MAX_UPDATE_INTERVAL_S = 0.04; // shorter than a flash of the aircraft's strobe lights, so that none is missed

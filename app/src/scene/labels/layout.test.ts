@@ -34,19 +34,19 @@ test('of overlapping labels, the selected one stays, then the more important one
   expect([...pickVisibleLabels([...labels, at('under a panel', 334, 3)], room)]).toEqual(['gate', 'next']);
 });
 
-/** What the browser would tell once it has laid out the page. */
-const untold = new Set<() => void>();
-class Sizes {
-  constructor(private tell: () => void) {}
-  observe = () => untold.add(this.tell);
-  disconnect = () => untold.delete(this.tell);
+/** Callbacks of resize observers, which `draw` calls as the browser would after it has laid out the page. */
+const pendingCallbacks = new Set<() => void>();
+class FakeResizeObserver {
+  constructor(private callback: () => void) {}
+  observe = () => pendingCallbacks.add(this.callback);
+  disconnect = () => pendingCallbacks.delete(this.callback);
   unobserve = () => {};
 }
 function draw(now: number): void {
   layout.prepare(now);
   layout.labels(now);
-  for (const tell of untold) tell();
-  untold.clear();
+  for (const callback of pendingCallbacks) callback();
+  pendingCallbacks.clear();
 }
 
 const rects = new Map<string, ReturnType<typeof rect>>();
@@ -71,7 +71,7 @@ beforeEach(() => {
     camera,
     canvas: document.querySelector('canvas')!,
     focus: new Vector3(),
-    ResizeObserver: Sizes as never,
+    ResizeObserver: FakeResizeObserver as never,
   });
 });
 

@@ -42,8 +42,8 @@ export function createMapInstruments({
   let lastWidth = Number.NaN;
 
   /**
-   * Detects when the user tilts the camera into the top view or out of it. During an automatic movement, `topView`
-   * already tells how the movement ends.
+   * Detects when the user tilts the camera into the top view or out of it. Does nothing during an automatic
+   * movement, because `topView` then already has the value for the end of the movement.
    */
   function detectTopView(distanceM: number): void {
     const movesAutomatically = session.cameraTween || intro.active || overview.transitioning;

@@ -57,7 +57,7 @@ export async function bootAirportPage({
   void steps.waitForLoadingArt();
 
   let isSceneRequested = false;
-  /** Closes the loading screen. `recordOutcome` tells the app whether the installed map package works. */
+  /** Closes the loading screen. `recordOutcome` stores whether the installed map package works. */
   const finishLoading = (recordOutcome: (request: { airport: string }) => Promise<unknown>) => {
     overlay.dispose();
     void steps.signalLaunchFinished();

@@ -371,7 +371,7 @@ const getDefaultFloorHeight = (gate: SceneFeature | undefined): number =>
 
 /**
  * Hides the outer ends of the fixed bridges, because the moving bridges replace them. In the models of some airports,
- * userData tells which parts these are. In the others, they have the same segment key or tip key as a moving bridge.
+ * the userData of these parts marks them. In the others, they have the same segment key or tip key as a moving bridge.
  */
 function hideReplacedParts(fixedBridges: Object3D, movingBridges: readonly BoardingBridgeRecord[]): void {
   const replacedPartKeys = new Set(movingBridges.flatMap(({ segment, tipKey }) => [segment, tipKey]));

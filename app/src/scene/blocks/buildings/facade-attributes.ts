@@ -37,9 +37,10 @@ export function insideFacadeBounds(
 }
 
 /**
- * Adds the vertex attribute that tells the facade shader which roofs have a pattern of their own (see
- * `roofReviewProfiles`). It holds the position on the roof (0 to 1 along its width and depth) and the number of the
- * pattern. For all other roofs it holds zeros. Changes only the vertices from `first` up to, but not including, `end`.
+ * Adds the vertex attribute from which the facade shader draws roofs with a pattern of their own (see
+ * `roofReviewProfiles`). The attribute holds the position on the roof (0 to 1 along its width and depth) and the number
+ * of the pattern. For all other roofs it holds zeros. Changes only the vertices from `first` up to, but not including,
+ * `end`.
  */
 export function applyRoofReview(
   geometry: BufferGeometry,

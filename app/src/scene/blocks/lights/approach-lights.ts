@@ -118,8 +118,8 @@ function createThresholdCoordinates(runway: LitRunway, thresholdRef: string) {
 }
 
 /**
- * Finds the threshold with a designator such as "05L". If the map lacks it, the designator's place in the runway's name
- * ("05L/23R") tells at which end it is.
+ * Finds the threshold with a designator such as "05L". If the map lacks this threshold, its end of the runway follows
+ * from the order of the designators in the runway's name ("05L/23R").
  */
 function findThreshold({ name = '', thresholds = [] }: LitRunway, runwayEnds: Polyline, thresholdRef: string) {
   const mappedIndex = thresholds.findIndex(({ ref }) => ref === thresholdRef);

@@ -167,7 +167,7 @@ function getOrAddTile(tiles: Map<string, Tile>, points: RoadLine['points'], tile
 }
 
 /** Adds a road's pavement, markings and slab to its tile, and records the pavement as a driving surface. */
-function addRoad(tile: Tile, line: RoadLine, look: MappedRoadSettings, drivingGroup: Object3D): void {
+function addRoad(tile: Tile, line: RoadLine, settings: MappedRoadSettings, drivingGroup: Object3D): void {
   const { road, points, heights, width } = line;
   const exactPavement = buildRibbonGeometry(points, width, heights);
   registerDrivingSurface(drivingGroup, exactPavement, { ...road, width });
@@ -179,8 +179,8 @@ function addRoad(tile: Tile, line: RoadLine, look: MappedRoadSettings, drivingGr
   const farHeights = farPath.heights.map((height) => height + raiseM);
   tile.far.push(buildRibbonGeometry(farPath.points, width, farHeights));
 
-  if (width >= look.dashes.minRoadWidthM) addCentreLineDashes(tile.paint, line, look.dashes);
-  if (road.bridge && look.hasSolidBridges)
+  if (width >= settings.dashes.minRoadWidthM) addCentreLineDashes(tile.paint, line, settings.dashes);
+  if (road.bridge && settings.hasSolidBridges)
     tile.pavement.push(buildSlabUnderRibbon(exactPavement, SLAB_M.top, SLAB_M.bottom));
 }
 
