@@ -17,7 +17,7 @@ import {
   resample,
 } from '../../core/plan';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
-import { boundsOverlapBox } from '../routing/plan-cells';
+import { boundsContain } from '../routing/plan-cells';
 import { latticeKey, type MoveTest, NEIGHBOURS, nodesTo } from '../routing/search';
 import { createGroundPose, offsetPose, setGroundPose, yawTowards } from '../vehicles/motion';
 import {
@@ -321,7 +321,7 @@ function* searchGrid(
     const earlierResult = testedCells.get(key);
     if (earlierResult !== undefined) return earlierResult;
     const point = pointOf(column, row);
-    const isOnGrid = boundsOverlapBox(bounds, point[0], point[1]);
+    const isOnGrid = boundsContain(bounds, point[0], point[1]);
     const result = isOnGrid && isPointFree(point);
     testedCells.set(key, result);
     return result;
