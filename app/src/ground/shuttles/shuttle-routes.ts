@@ -439,7 +439,8 @@ function halfCircleAtEndOfLine(endPose: GroundPose, side: 'ahead' | 'behind', ra
   return HALF_CIRCLE_ANGLES.map((angle) => {
     const metresFromEndOfLoop = radiusM * (1 - Math.cos(angle));
     const metresOutwards = LOOP.endsBeyondLineM - metresFromEndOfLoop;
-    const metresToRight = -outwards * radiusM * Math.sin(angle); // ahead from the right lane to the left, behind back
+    // Ahead of the line, the points lead from the right lane to the left one. Behind the line, they lead back.
+    const metresToRight = -outwards * radiusM * Math.sin(angle);
     return offsetPose(endPose, outwards * metresOutwards, metresToRight).point;
   });
 }
