@@ -540,8 +540,7 @@ export function createFleetJourneys({
     const status = search.step(maxIterations);
     if (status === 'blocked') handleFailedSearch(unit);
     if (status === 'ready') followFoundPath(unit, search.path!);
-    const reservedIterations = maxIterations; // even if the search needed fewer
-    return reservedIterations;
+    return maxIterations; // even if the search needed fewer
   }
 
   /** Gives a vehicle the path that its search has found. */

@@ -297,10 +297,7 @@ export function createServiceFleet({
   function canTakeJob(unit: FleetUnit): boolean {
     const { state, kind, portal: hidingPlace } = unit;
     if (state === 'standby') return true;
-    if (state === 'stored') {
-      const wouldUserSeeItAppear = !isOccluded(unit, hidingPlace!);
-      return !wouldUserSeeItAppear;
-    }
+    if (state === 'stored') return isOccluded(unit, hidingPlace!); // the user must not see the vehicle appear
     return state === 'returning' && kind === 'tug' && canTugTakeJobOnWayHome(unit);
   }
 

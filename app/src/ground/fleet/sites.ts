@@ -12,7 +12,7 @@ import {
   setOrientedBox,
 } from '../routing/boxes';
 import { type PavementMap, serviceRoadSegmentsOnGround, USUAL_ROAD_M } from '../routing/pavement-map';
-import { boundsOverlapBox } from '../routing/plan-cells';
+import { boundsContain } from '../routing/plan-cells';
 import { SERVICE_KINDS } from '../vehicles/kinds';
 import { offsetPose, yawTowards } from '../vehicles/motion';
 
@@ -311,6 +311,6 @@ const isClearOf = (lines: readonly AircraftCentreline[], point: PlanPoint): bool
   !lines.some((line) => isTooCloseTo(line, point));
 
 function isTooCloseTo({ points, clearanceM, bounds }: AircraftCentreline, [x, z]: PlanPoint): boolean {
-  if (!boundsOverlapBox(bounds, x, z)) return false;
+  if (!boundsContain(bounds, x, z)) return false;
   return points.some((end, index) => index > 0 && distanceToSegment(points[index - 1], end, x, z) < clearanceM);
 }

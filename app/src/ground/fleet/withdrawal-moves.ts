@@ -501,8 +501,7 @@ export function createWithdrawalMoves(rules: WithdrawalRules) {
     // With the usual margin, `canMove` calculates the positions of a train's carts from where they are now. For a pose
     // far away, the result would be wrong.
     if (vehicle.kind === 'baggage') return true;
-    const wouldGetStuckThere = !canMove(point, yaw, vehicle, MARGIN.usual);
-    return !wouldGetStuckThere;
+    return canMove(point, yaw, vehicle, MARGIN.usual);
   }
 
   function startSearchForWayOut(vehicle: WithdrawalRecord): void {

@@ -80,7 +80,7 @@ export const boundsOverlapBox = (
   bounds: PlanBounds,
   x: number,
   z: number,
-  halfExtentX = 0,
+  halfExtentX: number,
   halfExtentZ = halfExtentX,
 ): boolean =>
   x + halfExtentX >= bounds[0] &&

@@ -334,11 +334,9 @@ export function createGroundServices({ group, fleetEnabled = true, ...options }:
 
   /** Moves the vehicles and people that are leaving their aircraft. Returns the number of search iterations used. */
   function updateLeavingActors(dt: number, time: number): number {
-    const { enabled: areBeaconsOn } = beacons;
     leavingOptions.time = time;
-    leavingOptions.enabled = areBeaconsOn;
-    const usedSearchIterations = leavingActors.update(dt, leavingOptions);
-    return usedSearchIterations;
+    leavingOptions.enabled = beacons.enabled;
+    return leavingActors.update(dt, leavingOptions);
   }
 
   /**

@@ -42,6 +42,7 @@ import {
   groundSpeedOf,
   isSameServiceFlight,
   type ServicedAircraft,
+  scheduleRowOf,
   serviceKeyOf,
   standsOnGround,
 } from '../services/serviced-aircraft';
@@ -185,8 +186,6 @@ const LIGHTS_YAW_OFFSET = Math.PI / 2;
 /** Distances of the camera from what it shows. */
 const SEEN_FROM_M = { bus: 100, lounge: 150, aircraft: 180 };
 
-const scheduleRowOf = ({ flight, matchedService }: ServicedAircraft) => flight ?? matchedService;
-
 /**
  * Returns the area around a parked aircraft that buses must keep free for its other service vehicles. On the left,
  * baggage trains stand beside the engines. On the right, fuel trucks stand beside the wing tip.
@@ -251,8 +250,6 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
     });
   const pools = { bus: createPool('bus'), stairs: createPool('stairs') };
   let selectedKey: string | null = null;
-  /** Key of the selected bus while its card is shown. */
-  let keyOfShownCard: string | null = null;
   const labels = createFlightLabels({ camera, group: root, liftM: LABEL_LIFT_M });
   const pose = createGroundPose();
   const busPose = createGroundPose();
@@ -260,7 +257,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
   const obstacles: Footprint[] = [];
   const footprintFunctions = new WeakMap<Object3D, FootprintFunction>();
   const visibleLamps: LitBus[] = [];
-  /** What the lights of the buses depend on. */
+  /** What the lights of the buses depend on. `selected` is the key of the bus whose card is shown. */
   const lightView = { night: false, camera, selected: null as string | null };
   let allAircraft: readonly ServicedAircraft[] = [];
   /** Number of the current frame. */
@@ -572,7 +569,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
 
     const isNewSecond = Math.floor(now) !== Math.floor(now - dt);
     if (isNewSecond) updateStairs(entry); // not in every frame, because it tests whether there is room
-    entry.line.visible = entry.key === keyOfShownCard;
+    entry.line.visible = entry.key === lightView.selected;
     updateLabelText(entry);
   }
 
@@ -766,8 +763,7 @@ export function createApronShuttles(options: ApronShuttlesOptions) {
       frame++;
       jobs.advance();
       const isBusOnCard = selectedKey !== null && isCardShown();
-      keyOfShownCard = isBusOnCard ? selectedKey : null;
-      lightView.selected = keyOfShownCard;
+      lightView.selected = isBusOnCard ? selectedKey : null;
       for (const aircraft of distinct) serveAircraft(aircraft);
       for (const entry of entries.values()) if (entry.servedInFrame !== frame) removeEntry(entry);
       updateLights();

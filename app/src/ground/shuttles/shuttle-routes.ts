@@ -17,7 +17,7 @@ import {
   resample,
 } from '../../core/plan';
 import type { SlicedBuild } from '../../scene/blocks/geometry/sliced-build';
-import { boundsOverlapBox } from '../routing/plan-cells';
+import { boundsContain } from '../routing/plan-cells';
 import { latticeKey, type MoveTest, NEIGHBOURS, nodesTo } from '../routing/search';
 import { createGroundPose, offsetPose, setGroundPose, yawTowards } from '../vehicles/motion';
 import {
@@ -321,7 +321,7 @@ function* searchGrid(
     const earlierResult = testedCells.get(key);
     if (earlierResult !== undefined) return earlierResult;
     const point = pointOf(column, row);
-    const isOnGrid = boundsOverlapBox(bounds, point[0], point[1]);
+    const isOnGrid = boundsContain(bounds, point[0], point[1]);
     const result = isOnGrid && isPointFree(point);
     testedCells.set(key, result);
     return result;
@@ -439,7 +439,8 @@ function halfCircleAtEndOfLine(endPose: GroundPose, side: 'ahead' | 'behind', ra
   return HALF_CIRCLE_ANGLES.map((angle) => {
     const metresFromEndOfLoop = radiusM * (1 - Math.cos(angle));
     const metresOutwards = LOOP.endsBeyondLineM - metresFromEndOfLoop;
-    const metresToRight = -outwards * radiusM * Math.sin(angle); // ahead from the right lane to the left, behind back
+    // Ahead of the line, the points lead from the right lane to the left one. Behind the line, they lead back.
+    const metresToRight = -outwards * radiusM * Math.sin(angle);
     return offsetPose(endPose, outwards * metresOutwards, metresToRight).point;
   });
 }

@@ -115,7 +115,7 @@ export function animateCrewFigure(figure: Object3D, motion: CrewGesture = NO_GES
   const { isWalking, distance } = updateWalk(figure, motion, time);
   const swing = isWalking ? Math.sin((distance * Math.PI) / PACE_M) : 0; // −1 to 1
   const { signal } = motion;
-  const usesBareHands = signal !== undefined; // signals are given with bare hands, not with wands
+  const holdsWands = signal === undefined; // signals are given with bare hands
   for (const part of figure.children) {
     const { legSign: legSide, sign: armSide } = part.userData; // −1 left, 1 right
     if (legSide) part.rotation.z = swing * legSide * SWING_RAD.leg;
@@ -123,7 +123,7 @@ export function animateCrewFigure(figure: Object3D, motion: CrewGesture = NO_GES
     if (isWalking) part.rotation.set(0, 0, HANGING - swing * armSide * SWING_RAD.arm);
     else poseStandingArm(part, armSide, signal, time);
     const isSaluting = !isWalking && signal === 'salute' && armSide === RIGHT;
-    poseForearm(part, isSaluting ? SALUTE.elbowRad : 0, !usesBareHands);
+    poseForearm(part, isSaluting ? SALUTE.elbowRad : 0, holdsWands);
   }
 }
 

@@ -132,7 +132,8 @@ export function createRunwayDemo(
     const { object, kind, model, row } = runningDemo;
     const isFlightObserved = row !== null && flightSeenInObservations(row, getObserved());
     if (isFlightObserved) {
-      startDemoOfAnotherFlight(kind);
+      // The scene now has the real aircraft of this flight, so another one is shown on the runway.
+      startDemo(kind, { focus: false });
       return;
     }
     moveModel(runningDemo);
@@ -149,9 +150,6 @@ export function createRunwayDemo(
       remainingPauseS = PAUSE_BETWEEN_DEMOS_S;
     }
   }
-
-  /** Shows another flight, because the scene now has the real aircraft of this one. */
-  const startDemoOfAnotherFlight = (kind: MovementKind) => startDemo(kind, { focus: false });
 
   /** Moves the model to its pose at this moment of the demonstration. Hides it while that place is blocked. */
   function moveModel(demo: RunwayDemo): void {

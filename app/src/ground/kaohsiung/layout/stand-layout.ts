@@ -54,8 +54,8 @@ export const normalizeMaxAircraft = (typeName = ''): string => DESIGNATORS[typeN
 
 /**
  * One way to park at a stand. An aircraft may face in several directions there, and stand farther back. `shiftedStand`
- * is a copy of the stand that was moved back by `shiftBackM` metres, with only the heading to try. `hasPierHeading`
- * tells whether aircraft at this pier usually face that way.
+ * is a copy of the stand that was moved back by `shiftBackM` metres, with only the heading to try. `hasPierHeading` is
+ * true if this is the heading in which all aircraft park at the pier.
  */
 type ParkingAttempt = { shiftedStand: SceneFeature; shiftBackM: number; hasPierHeading: boolean };
 
