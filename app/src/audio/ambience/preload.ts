@@ -99,7 +99,6 @@ function createPreload(
 /** Starts to download the background music while the page loads. Only Taoyuan's page has the audio element for it. */
 export function preloadPageAmbience(): void {
   const audio = document.getElementById(AMBIENCE_ELEMENT_ID) as HTMLAudioElement | null;
-  const isMusicAllowed = currentRuntime()?.licensedMusicEnabled !== false;
-  const shouldDownload = getSoundSettings().state.ambience;
-  if (audio && isMusicAllowed) createAmbiencePreload(audio, { start: shouldDownload });
+  if (!audio || currentRuntime()?.licensedMusicEnabled === false) return;
+  createAmbiencePreload(audio, { start: getSoundSettings().state.ambience });
 }

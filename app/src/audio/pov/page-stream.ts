@@ -301,7 +301,7 @@ export function createPageStream({
     if (!isStreamEnabled() || !isStarted) return;
     isPaused = wasPausedByUser;
     if (wasPausedByUser) {
-      setPovLivePlaying(true); // it is paused, but the page's other sounds stay muted, because the user wants silence
+      setPovLivePlaying(true); // a paused stream keeps the page's other sounds muted, because the user wants silence
       showPausedControls();
       showState(); // the text of the retry button depends on `isPaused`
     } else {

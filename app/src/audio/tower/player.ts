@@ -129,7 +129,7 @@ function createPlayer(stream: ATCStream, section: HTMLElement, options: LivePlay
       case 'dock':
         return isInView;
       case 'soundOnly':
-        return state === 'playing'; // it may continue, but not start
+        return state === 'playing'; // the stream may continue, but not start
     }
   }
 

@@ -97,7 +97,7 @@ export function createCrewSearches(canStand: StandTest, clock: Clock | undefined
   }
 
   /**
-   * Returns a function that tells whether a member of the pushback crew may be at a point while the crew leaves. The
+   * Returns a function that checks whether a member of the pushback crew may be at a point while the crew leaves. The
    * tug must stay in a lane along the aircraft's axis.
    */
   function createLeavingCrewMoveTest(aircraft: GroundPose, { span }: AircraftProfile) {

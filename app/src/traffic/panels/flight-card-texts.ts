@@ -291,7 +291,7 @@ function simulatedTaxiingTexts(source: CardSource): NewTexts {
   const { gate, aircraft, standNumbersDifferFromGates } = source;
   const stand = aircraft.groundContinuation?.standRef;
   const standNote = stand ? `模型停靠點 ${stand}` : '';
-  // Where the gate tells the stand, it may contradict the stand to which the simulation moves the aircraft.
+  // At airports where a gate identifies its stand, the simulation may move the aircraft to a stand of another gate.
   const mayGateContradictStand = !standNumbersDifferFromGates;
   return {
     'altitude-label': '視覺高度 AGL（估算）',

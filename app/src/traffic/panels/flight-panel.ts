@@ -126,9 +126,9 @@ export function createFlightPanel({ traffic, selectEntity, onGate }: FlightPanel
     row: ScheduleRow | undefined,
   ): void {
     const notice = findNotice(departureKey);
-    // If the gate does not tell where the aircraft is, the card of the boarding flight does.
-    const gateTellsStand = !AIRPORT_FACTS[data.meta.icao].traffic.standNumbersDifferFromGates;
-    const prefersGate = gateTellsStand || notice === undefined;
+    // If the gate does not identify the stand, the card of the boarding flight says more about where the aircraft is.
+    const gateIdentifiesStand = !AIRPORT_FACTS[data.meta.icao].traffic.standNumbersDifferFromGates;
+    const prefersGate = gateIdentifiesStand || notice === undefined;
     if (gate && prefersGate) {
       onGate(gate);
       return;

@@ -53,9 +53,9 @@ function gateCell(row: ScheduleRow, icao: AirportCode): Cell {
   const { standNumbersDifferFromGates } = AIRPORT_FACTS[icao].traffic;
   const text = place && standNumbersDifferFromGates ? gateDisplay(row).display : place;
   if (row.boarding_location_type === 'lounge') return ['候機室', text];
-  // A gate that tells the stand is marked as only scheduled, because the aircraft may be elsewhere.
-  const gateTellsStand = !standNumbersDifferFromGates;
-  return [gateTellsStand ? '登機門（班表）' : '登機門', text];
+  // A gate that identifies the stand is marked as only scheduled, because the aircraft may be elsewhere.
+  const gateIdentifiesStand = !standNumbersDifferFromGates;
+  return [gateIdentifiesStand ? '登機門（班表）' : '登機門', text];
 }
 
 const fetchedText = (row: ScheduleRow, schedule: SchedulePayload | undefined): string =>

@@ -70,7 +70,7 @@ export type ParkedAircraft = {
   model: string;
   /**
    * Where the aircraft is parked, as a feature of the airport's map: a gate, or a stand at airports where the gate does
-   * not tell the stand.
+   * not identify the stand.
    */
   gate: SceneFeature;
   /** The aircraft's departure in the schedule. `seconds` is the time to the departure at `syncedAt`. */
@@ -484,9 +484,7 @@ export function createBoardingStands({
     const { assignedRefs } = run;
     // An aircraft that has left its stand no longer needs it. But without a registry of occupied ground, the stand is
     // kept for the aircraft until it has reached the runway.
-    const hasLeftStand =
-      occupancyRegistry !== null && existing !== undefined && parkedDepartures.hasVacatedStand(existing);
-    const needsFreeStand = !hasLeftStand;
+    const needsFreeStand = !occupancyRegistry || !existing || !parkedDepartures.hasVacatedStand(existing);
     const target = choice.findStandFor(request, run, getBlockers, existing, rememberedStands.get(departure.key));
     if (!target) return choice.describeMissingStand(request);
     const reasonAgainstStand = choice.findReasonAgainstStand(target, request, run, needsFreeStand);

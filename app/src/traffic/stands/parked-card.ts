@@ -27,7 +27,7 @@ function placeNote({ boardingLounge }: ParkedAircraft, isStandChosenByAircraftTy
 /**
  * Returns the card of an aircraft that is drawn at a stand only because of the schedule. With
  * `isStandChosenByAircraftType`, its stand was chosen by aircraft type and destination, because the scheduled gate does
- * not tell the stand.
+ * not identify the stand.
  */
 export function parkedCardMarkup(
   parked: ParkedAircraft,

@@ -67,7 +67,6 @@ const WAITING_PHASES = {
   taxiway: '滑行通道待命（推估）',
 } satisfies Record<WaitReason, string>;
 export type SimulationEnd = 'runway-hold-ended' | 'taxi-no-progress' | 'in-the-way';
-const WITHOUT_PUSHBACK = { push: 0 };
 export const NO_GROUND_SERVICES = { fuel: false, baggage: false, tug: false, marshal: false, push: 0, speed: 0 };
 
 type ParkedDeparturesOptions = {
@@ -233,7 +232,7 @@ export function createParkedDepartures({
     const secondsLeft = secondsToLeave(aircraft, now);
     const services = turnaroundPhase(secondsLeft);
     const isScheduleOutdated = secondsLeft < TURNAROUND.minSecondsLeft && !aircraft.departurePlan;
-    if (isScheduleOutdated) return { ...services, ...WITHOUT_PUSHBACK, phase: '班表時序待更新 · 原地等待（推估）' };
+    if (isScheduleOutdated) return { ...services, push: 0, phase: '班表時序待更新 · 原地等待（推估）' };
 
     const isAboutToLeave = secondsLeft <= READY_TO_LEAVE_AT_S;
     if (!isAboutToLeave) serviceHooksOf(aircraft).allowBoardingBridge?.();
@@ -241,12 +240,12 @@ export function createParkedDepartures({
     // While the aircraft waits, its tug and crew must stay. `services` only follows the departure time, and would
     // already send them away.
     if (waitReason) {
-      return { ...services, ...WITHOUT_PUSHBACK, tug: true, marshal: true, phase: WAITING_PHASES[waitReason] };
+      return { ...services, push: 0, tug: true, marshal: true, phase: WAITING_PHASES[waitReason] };
     }
 
     if (aircraft.departurePlan) return moveAlongRoute(aircraft, aircraft.departurePlan, now);
     if (occupancyRegistry && hasFoundNoRoute(aircraft)) {
-      return { ...services, ...WITHOUT_PUSHBACK, tug: false, marshal: false, phase: '滑行路徑待確認（推估）' };
+      return { ...services, push: 0, tug: false, marshal: false, phase: '滑行路徑待確認（推估）' };
     }
     return pushStraightBack(aircraft, services, now);
   }
@@ -317,7 +316,7 @@ export function createParkedDepartures({
     const { departurePlan, groundPlan } = aircraft;
     if (!departurePlan || !isUnderWay(aircraft)) return false;
     const hasCrewLeft = groundPlan?.groundDispatch?.cleared === true;
-    // An aircraft that fades out has no crew any more. Only its distance then tells that its pushback had ended.
+    // An aircraft that fades out has no crew any more. Only its distance then shows that its pushback had ended.
     const isPastPushback = departurePlan.distance > departurePlan.pushLength;
     return !hasCrewLeft && !isPastPushback;
   }
