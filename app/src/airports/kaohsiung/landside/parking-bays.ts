@@ -101,7 +101,7 @@ function* addCarsInSlices(parent: Object3D, spots: readonly ParkedCarSpot[]): Sl
   const carGroup = addParkedCars(parent, spots);
   for (const part of [...carGroup.children] as InstancedMesh[]) {
     yield;
-    const isReplacedByDistantCars = part.name === 'Parked car paint'; // `addParkedCars` has set at which distance
+    const isReplacedByDistantCars = part.name === 'Parked car paint'; // `addParkedCars` already hides it far away
     if (isReplacedByDistantCars) continue;
     const visibleWithinM = CAR_PARTS_VISIBLE_WITHIN_M[part.name];
     if (visibleWithinM) hideBeyond(visibleWithinM, part);

@@ -14,8 +14,8 @@ const OVERHANG_M = 7; // of the upper roof's eaves beyond the walls
 /** The eaves curve up by `riseM`. The greater `sharpness` is, the nearer to the eaves this curve begins. */
 const EAVE_UPTURN = { riseM: 1.2, sharpness: 24 };
 const UPPER = { eaveM: 58.5, riseM: 22, power: 1.8, ridgeM: 80.8 };
-/** Width of the thin tile ribs on the long slopes, as a share of the roof's length. */
-const TILE_RIB_WIDTH_SHARE = 8e-4;
+/** Half the width of the thin tile ribs on the long slopes, as a share of half the roof's length. */
+const TILE_RIB_HALF_WIDTH = 8e-4;
 /** Outlines of the lower roof, from its eaves inward: height, and how much larger than the walls, in metres. */
 const LOWER_SECTIONS = [
   { extraWidth: 21, extraDepth: 22, y: 50.9 },
@@ -69,8 +69,7 @@ export function addUpperRoof(hotel: Hotel): void {
       indices(ROWS + 1).map((row) => xShares.map((xShare) => pointOnRoof(row, -side * xShare, side, lift)));
     addQuadRows(shapes, rowsOnLongSlope(evenlySpaced(-1, 1, 40)), tiles);
     for (const middle of evenlySpaced(-1, 1, 48).slice(1, -1)) {
-      const halfWidth = TILE_RIB_WIDTH_SHARE; // share × length / 2, because the roof's length is 2 here (from −1 to 1)
-      const ribEdges = [middle - halfWidth, middle + halfWidth];
+      const ribEdges = [middle - TILE_RIB_HALF_WIDTH, middle + TILE_RIB_HALF_WIDTH];
       addQuadRows(shapes, rowsOnLongSlope(ribEdges, 0.07), tileRibs);
     }
     const rowsOnHip = indices(GABLE_ROW + 1).map((row) =>

@@ -192,10 +192,10 @@ function addSkylight({ shapes, materials: { skylight, steel, ivory }, width, dep
 
 /** Adds a strip of light under the eaves, and three lamps on each wall. */
 function addUplights({ shapes, materials: { uplights }, width, depth }: Station): void {
-  const wallLengths = wallsOfBlock(shapes, width, depth).map(({ length }) => length);
-  for (const [side, { box }] of wallsOfBlock(shapes, EAVE_SCALE * width, EAVE_SCALE * depth).entries())
-    box(0, 20.65, 0, 1.055 * wallLengths[side], 0.14, 0.32, uplights);
-  for (const { length, box } of wallsOfBlock(shapes, width, depth)) {
+  const walls = wallsOfBlock(shapes, width, depth);
+  const eaves = wallsOfBlock(shapes, EAVE_SCALE * width, EAVE_SCALE * depth);
+  for (const [side, { box }] of eaves.entries()) box(0, 20.65, 0, 1.055 * walls[side].length, 0.14, 0.32, uplights);
+  for (const { length, box } of walls) {
     for (const share of [-0.34, 0, 0.34]) box(share * length, 19.65, 2, 0.7, 0.25, 0.8, uplights);
   }
 }

@@ -130,7 +130,7 @@ function addSidewalksAndMedian(
   addSurface(root, 'Estimated planted carriageway separator', median, planting);
 }
 
-/** Returns a function that tells whether a point lies below one of the terminals' elevated roads. */
+/** Returns a test for whether a point lies below one of the terminals' elevated roads. */
 function createUnderDeckTest({ study, toScene }: PlacedTerminalStudy): Street['isUnderDeck'] {
   const { uphillVehicleEntry: entryRoad, longElevatedRoad: exitRoad } = study.records;
   const halfWidth = entryRoad.width / 2 + DECK.marginM;

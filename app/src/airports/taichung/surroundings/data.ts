@@ -59,7 +59,7 @@ export type LandcoverArea = { kind: string; polygons: PolygonSet };
 export type FacilityRecord = ContextBuilding & {
   /** "hangar" and "shelter" (a pillbox) have models of their own. All others are plain buildings. */
   kind: string;
-  /** Set if the map does not tell the kind, so that it was estimated from the building's size and position. */
+  /** Set if the map does not contain the kind, so that it was estimated from the building's size and position. */
   kind_estimated?: boolean;
   name?: string;
   height: number;
@@ -72,7 +72,7 @@ export type FacilityRecord = ContextBuilding & {
    */
   door_side?: number;
   timestamp: string;
-  /** Version of the mapped object, if the map tells it. */
+  /** Version of the mapped object, if the map contains it. */
   version?: number;
 };
 

@@ -15,9 +15,8 @@ const CLEARANCE_M = { building: 8, link: 5, frontage: 2 };
 const T3_SIDE_MAX_X = 456;
 
 /**
- * Returns a function that tells whether cars can't park at a position in a car park with an annex: because the annex,
- * its link to the terminal, the frontage building or a planted strip is there, or because the ground belongs to the
- * construction site of Terminal 3.
+ * Returns a test for positions where cars can't park, in a car park with an annex: at the annex, its link to the
+ * terminal, the frontage building or a planted strip, and on the construction site of Terminal 3.
  */
 export function createParkingObstacleTest(
   annex: ParkingAnnex,

@@ -11,8 +11,8 @@ export const isGroundRoad = ({ road, ya: startY, yb: endY }: RoadSpan): boolean 
   !road.buried && Math.abs(startY) < 1 && Math.abs(endY) < 1;
 
 /**
- * Creates a function that tells whether a position within the bounds is near a road. Only road segments for which
- * `isIncluded` returns true count.
+ * Creates a test for whether a position within the bounds is near a road. Road segments for which `isIncluded` returns
+ * false are ignored.
  */
 export function createNearRoadTest(
   roads: readonly RoadSegment[],

@@ -89,7 +89,7 @@ function hideFromAfar(distance: number, objects: readonly Object3D[]): LOD {
 
 /**
  * Draws the light that the lamps of Terminal 3's ceiling throw on a surface: a spot below each lamp, which fades
- * outward. `isInstanced` tells whether the material belongs to instanced meshes.
+ * outward. `isInstanced` must be true for the material of an instanced mesh.
  */
 export function applyCloudBounceShader(material: Material, isInstanced: boolean, spotRadiusSquared: number): void {
   const surfaceXZ = isInstanced ? 'instanceMatrix[3].xz' : 'position.xz';

@@ -23,7 +23,7 @@ import {
 
 /**
  * `towards` is the direction in the scene from the building to the North Gate. The walls that face this way are the
- * front. The rectangle fitted around the site doesn't tell, because it may face another way.
+ * front. The front of the rectangle fitted around the site can't be used, because it may face another way.
  */
 const FRONT = { towards: [-0.64, -0.768] as PlanPoint, minCosine: 0.985, withinM: 0.8 };
 const STRAIGHT_COSINE = 0.86;

@@ -8,7 +8,7 @@ export type PlanFrame = { angle: number; width: number; depth: number; center: P
 
 /**
  * The rectangle fitted around a site's outline, with +z pointing out of the site's front. `ring` and `holes` are in the
- * rectangle's coordinates. `score` tells how well it fits: less is better.
+ * rectangle's coordinates. `score` is its area, increased if it faces another way than the site.
  */
 export type FootprintFrame = PlanFrame & { ring: Ring; holes: readonly Ring[]; score: number };
 

@@ -125,7 +125,8 @@ function buildLongSide(tools: WingTools, side: Side, face: Side): ObservationFac
   ];
   const mapping: FaceMapping = (along, y) => {
     const lean = leanAt(y, foot);
-    return [face * (56 - lean), y, centreZ + side * along * (1 + lean / INNER_END_ALONG)];
+    const scaleAlong = 1 + lean / INNER_END_ALONG; // moves the façade's inner end inward by `lean`, too
+    return [face * (56 - lean), y, centreZ + side * along * scaleAlong];
   };
   const vertices = outline.map(([along, y]) => mapping(along, y));
 
