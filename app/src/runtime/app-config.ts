@@ -13,9 +13,12 @@ export type AirportInfo = {
   lon: number;
 };
 
+/** Passed to the native plugin instead of an airport's code, for the package of vehicle models that all airports share. */
+export const VEHICLE_PACKAGE = 'VEHICLES';
+
 /** The shared package of vehicle models that belongs to this version of the app. */
 export type VehicleAssetsConfig = {
-  airport: 'VEHICLES';
+  airport: typeof VEHICLE_PACKAGE;
   packageVersion: string;
   engineRevision: string;
   rendererContract: 'airport-vehicles-v1';

@@ -1,4 +1,4 @@
-import { type AppConfig, rendererContractFor, sceneAirports } from '../../runtime/app-config';
+import { type AppConfig, rendererContractFor, sceneAirports, VEHICLE_PACKAGE } from '../../runtime/app-config';
 import { confirmWithUser } from '../../runtime/native/native-bridge';
 import { createDownloadDialog } from './download-dialog';
 import type { PackageManager } from './manager';
@@ -18,7 +18,6 @@ const PHASES: Record<string, string> = {
   installing: '安裝中',
   ready: '安裝完成',
 };
-const VEHICLE_PACKAGE = 'VEHICLES';
 const CANCELLABLE_PHASES = ['downloading', 'retrying'];
 
 /**

@@ -112,7 +112,7 @@ export function createLocationSettings({
     for (const listener of [...listeners]) listener({ ...state });
   }
 
-  /** Returns a function that tells whether another request has begun since this call. */
+  /** Returns a function that checks whether another request has begun since this call. */
   function watchForNewerRequest(): () => boolean {
     const numberBefore = latestRequestNumber;
     return () => latestRequestNumber !== numberBefore;

@@ -208,7 +208,7 @@ export function startMemberPreferenceSync({
     };
   }
 
-  /** `hasNewSettings` tells whether the response has changed the member's settings on this device. */
+  /** `hasNewSettings` is true if the response has changed the member's settings on this device. */
   function applyUploadResult(
     received: AccountSettings,
     { isConflict, hasNewSettings }: { isConflict: boolean; hasNewSettings: boolean },

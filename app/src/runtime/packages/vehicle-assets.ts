@@ -1,5 +1,5 @@
 import { decodeBase64 } from '../../core/base64';
-import type { AppConfig } from '../app-config';
+import { type AppConfig, VEHICLE_PACKAGE } from '../app-config';
 import { convertFileSrc } from '../native/native-bridge';
 import type { MapPackagesPlugin } from './map-packages';
 import { type RegisteredBundle, readBundle, type VehicleGeometryIndex } from './vehicle-bundle';
@@ -19,7 +19,6 @@ declare global {
 
 const TUG_KEY = 'ground:牽引車';
 const BAGGAGE_TRAIN_KEY = 'ground:行李拖車';
-const VEHICLE_PACKAGE = 'VEHICLES'; // passed to the native plugin instead of an airport's code
 const INDEX_PATH = '/assets/vehicles/index';
 const GEOMETRY_PATH = '/assets/vehicles/geometry';
 

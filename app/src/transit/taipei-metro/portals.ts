@@ -13,7 +13,6 @@ const VAULT_STEPS = 14;
 const HEADWALL = { halfWidth: 6, top: 6, depth: 8, beforeTrenchEndM: 0.2 };
 /** Spacing of the terrain's grid. The open trench before the tunnels ends at one of its lines. */
 const TERRAIN_CELL_M = 4;
-const roundDownToTerrainGrid = (z: number) => Math.floor(z / TERRAIN_CELL_M) * TERRAIN_CELL_M;
 
 /**
  * Returns the outline of a tunnel: up the right wall, over the vault and down the left wall. `extraRadius` is added to
@@ -84,7 +83,7 @@ function buildHeadwall([first, second]: readonly TunnelPortal[], concrete: Mater
     buildWallWithOpenings(outline, openings, depth),
     concrete,
   );
-  const endOfOpenTrenchZ = roundDownToTerrainGrid(z);
+  const endOfOpenTrenchZ = Math.floor(z / TERRAIN_CELL_M) * TERRAIN_CELL_M;
   wall.position.set(x, first.position[1], endOfOpenTrenchZ - HEADWALL.beforeTrenchEndM);
   return wall;
 }

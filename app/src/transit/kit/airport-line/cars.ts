@@ -17,7 +17,7 @@ type CarBuilder = {
 };
 /** The front of a car with a cab. */
 type CabFront = CarBuilder & {
-  /** Returns the x of the front at a height, because it leans back. */
+  /** Returns the x of the front at the height `y`. The front leans back, so its upper part has a smaller x. */
   frontXAt(y: number): number;
   /** Adds a rectangle, `outM` metres in front of the car. Its middle is at `z`, by default 0. */
   addPanel(panel: { fromY: number; toY: number; width: number; z?: number; outM: number }, material: Material): void;

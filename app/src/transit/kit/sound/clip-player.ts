@@ -199,8 +199,8 @@ export function createClipPlayer<Clip extends { url: string }>({
   }
 
   /**
-   * Call it regularly. `isInView` tells whether the station or train whose clips are loaded is in view. If it is not,
-   * the current clip stops, and the live stream plays the sounds of the whole airport again.
+   * Call it regularly. `isInView` is true while the station or train whose clips are loaded is in view. When it is
+   * false, the current clip stops, and the live stream plays the sounds of the whole airport again.
    */
   function updateForView(isInView: boolean): void {
     if (isPovLivePlaying()) {

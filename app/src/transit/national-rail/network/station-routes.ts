@@ -30,8 +30,8 @@ export type StationRoute = {
 const NO_TRACKS: ReadonlySet<number> = new Set();
 const PARALLEL = { minGapM: 3.55, maxGapM: 32, heightM: 3, headingM: 25, minCosine: 0.94, minToEndM: 12 };
 /**
- * Stations of the conventional railway in Kaohsiung, from south to north. They tell which way is north along the line,
- * because the line winds.
+ * Stations of the conventional railway in Kaohsiung, from south to north. Near them, the direction to the next station
+ * in this list counts as north, because the line winds.
  */
 const KAOHSIUNG_LINE =
   '九曲堂 後庄 鳳山 正義 科工館 民族 高雄 三塊厝 鼓山 美術館 內惟 左營(舊城) 新左營 楠梓 橋頭 岡山'.split(' ');
