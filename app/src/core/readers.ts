@@ -70,7 +70,7 @@ export type Fields = Readonly<Record<string, unknown>>;
 export const asRecord = (value: unknown): Fields => (isRecord(value) ? value : {});
 
 /** Returns the non-empty entries of a list, or none if the value is no list. For lists that have not been checked. */
-export const nonEmptyEntries = <Entry>(list: readonly Entry[] | undefined): Entry[] =>
+export const nonEmptyEntries = <Entry>(list: readonly Entry[] | null | undefined): Entry[] =>
   Array.isArray(list) ? list.filter(Boolean) : [];
 
 /** Whether the value is an array with `min` to `max` entries. */

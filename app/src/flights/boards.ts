@@ -141,7 +141,7 @@ export const isSameFlight = (a: FlightCodes, b: FlightCodes): boolean => matches
 export type ObservedCodes = Pick<FlightCodes, 'callsign' | 'flight_code' | 'candidate_code' | 'matchedRows'>;
 
 /**
- * Returns a function that tells whether a row is one of these flights. Collects their codes only once, for all rows.
+ * Returns a function that checks whether a row is one of these flights. Collects their codes only once, for all rows.
  */
 export function createFlightMatcher(flights: readonly FlightCodes[]): (row: FlightCodes) => boolean {
   const codes = new Set(flights.flatMap((flight) => [...flightIdentityCodes(flight)]));

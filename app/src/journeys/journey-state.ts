@@ -56,8 +56,9 @@ export type JourneyState = {
   events: JourneyEvent[];
   favorites: unknown[];
   recent: unknown[];
-  /** Whether the user wants notifications. `permission` tells whether the system allows them. */
+  /** Whether the user wants notifications. */
   notifications: boolean;
+  /** Whether the system allows notifications. */
   permission?: boolean;
   /** Whether flights are also checked for changes in the background. */
   background: boolean;

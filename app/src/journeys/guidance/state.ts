@@ -51,7 +51,7 @@ export type GuidanceState<Context extends object = GuidanceContext> = {
   direction: 'unknown' | 'forward' | 'reverse';
   directionAt: number | null;
   /**
-   * Index of the current stop in the stations of the current leg. `progressBasis` tells whether GPS or the user set it.
+   * Index of the current stop in the stations of the current leg. GPS or the user has set it, see `progressBasis`.
    */
   manualStopIndex: number;
   progressBasis: 'manual' | 'gps';

@@ -12,7 +12,7 @@ import type { ObservedAircraft } from './observation';
  */
 export type RouteCardState = 'cancelled' | 'arrived' | 'observed' | 'planned-route' | 'waiting';
 
-/** `verified` tells whether the flight's date is confirmed. `fetchedAt` is when its schedule arrived, as ISO text. */
+/** `verified` is true if the flight's date is confirmed. `fetchedAt` is when its schedule arrived, as ISO text. */
 export type RouteFlight = { flight: JourneyFlight; verified: boolean; fetchedAt: string };
 
 // The search for the aircraft begins this long before the scheduled time.

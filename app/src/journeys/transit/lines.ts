@@ -1,6 +1,6 @@
 import type { ServiceFields } from './responses';
 
-/** Lines by system and line code. `hasCssClass` tells whether the style sheet has a class for the line's colour. */
+/** Lines by system and line code. `hasCssClass` is true if the style sheet has a class for the line's colour. */
 const LINES: Readonly<Record<string, { name: string; color: string; hasCssClass?: true }>> = {
   'TRTC-BR': { name: '文湖線', color: '#9c6c32', hasCssClass: true },
   'TRTC-BL': { name: '板南線', color: '#0070bd', hasCssClass: true },

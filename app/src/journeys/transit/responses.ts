@@ -47,7 +47,7 @@ export type TransitCatalog = TransitStations & {
   patterns?: readonly TransitPattern[];
   airport_areas?: AirportAreas;
   /**
-   * `current_station_origin` tells whether the server can plan a new route for a traveller that has already left the
+   * If `current_station_origin` is true, the server can plan a new route for a traveller that has already left the
    * airport, starting at their current station.
    */
   capabilities?: { current_station_origin?: boolean };
@@ -164,7 +164,7 @@ export type TransitKind = keyof TransitPayloads;
 /** The query parameters. They appear in the URL in the order in which they were added to this object. */
 export type TransitParameters = { airport: string } & Record<string, string>;
 
-/** `offline` tells that the request failed and `payload` is the last valid response to it. */
+/** If `offline` is true, the request has failed, and `payload` is the last valid response to the same request. */
 export type TransitAnswer<Payload> = { payload: Payload; offline: boolean };
 
 const MAX_BEHIND_MS = 180_000;

@@ -49,8 +49,8 @@ export const isPublicTransportId = (methodId: unknown): boolean => methodId === 
  */
 export function selectableMethods(icao: string): readonly TransportGuideItem[] {
   const methods = findGuideAirport(icao)?.items ?? [];
-  const isBusOfferedWithMetro = methods.some(({ id }) => id === 'rail');
-  return isBusOfferedWithMetro ? methods.filter(({ id }) => id !== 'bus') : methods;
+  const hasMetro = methods.some(({ id }) => id === 'rail');
+  return hasMetro ? methods.filter(({ id }) => id !== 'bus') : methods;
 }
 
 /**

@@ -240,7 +240,7 @@ export function createChoiceMemory() {
       choicesOfOtherTab = new Map();
     },
     /**
-     * Call this after the user has operated a control. `wasSelected` tells whether the control, for example a tab, was
+     * Call this after the user has operated a control. `wasSelected` is true if the control, for example a tab, was
      * already selected before.
      */
     rememberChoice(control: HTMLInputElement, wasSelected: boolean): void {

@@ -128,7 +128,7 @@ export function createStationLocator(options: StationLocatorOptions) {
   }
 
   /**
-   * Switches the location service on and watches the position. `isRequestedByUser` tells whether the user has pressed
+   * Switches the location service on and watches the position. `isRequestedByUser` is true if the user has pressed
    * the location button. Only then, the position replaces a place that the user has entered as the start of the trip.
    */
   async function locate({ isRequestedByUser = false } = {}): Promise<void> {

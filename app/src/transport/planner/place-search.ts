@@ -13,8 +13,8 @@ type PlacesPlugin = {
 const places = registerPlugin<PlacesPlugin>('AppPlaces');
 
 /**
- * `available` tells whether the device can search for places. It is undefined until the device has answered. The search
- * is offered during that time.
+ * `available` is false if the device can't search for places. It is undefined until the device has responded, and the
+ * search is offered during that time.
  */
 export type PlaceSearch = ((query: string) => Promise<{ places: PlaceResult[] }>) & { available?: boolean };
 

@@ -166,7 +166,7 @@ export type MixedTripPlannerHost = {
   beginPlanning(): AbortSignal;
   discardPlan(): void;
   render(): void;
-  /** Scrolls to the message that tells why there are no routes. */
+  /** Scrolls to the message that explains why there are no routes. */
   scrollToMessage(): void;
 };
 

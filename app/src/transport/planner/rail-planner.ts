@@ -52,7 +52,7 @@ const TICK_MS = 1000;
 /** Actions of buttons that are ignored while the planner waits for new routes. */
 const BLOCKED_WHILE_PLANNING = ['select-route', 'start', 'edit-stations', 'reload', 'plan'];
 
-/** `index`: `data-index` of the button, which tells to which route or search result it belongs. */
+/** `index` is the button's `data-index`, the index of its route or search result. */
 type ButtonPress = { button: HTMLElement; index: number; context: RailPlannerContext };
 
 /** What the planner restores when the user selects the same airport, direction and flight again. */
