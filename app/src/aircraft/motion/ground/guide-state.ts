@@ -59,7 +59,7 @@ export const OFF_ROUTE_M = 8;
 /** Maximum distance that an aircraft moves sideways where the map has no line, for example between two stands. */
 export const MAX_SIDEWAYS_MOVE_M = 35;
 export const MAX_PREDICTION_S = 16;
-/** After a longer gap between two frames, aircraft are placed anew instead of moved on from where they were drawn. */
+/** Maximum gap between two frames, seconds. After a longer one, aircraft may jump to their reported positions. */
 export const MAX_FRAME_GAP_S = 2;
 export const MAX_STEP_S = 0.1; // maximum time step in the frame after such a gap
 export const MAX_SPEED_MPS = { runway: 90, taxi: 18, backwards: 3 };
