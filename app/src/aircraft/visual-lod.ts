@@ -286,11 +286,8 @@ export function createVisualLodManager({
     position.setFromMatrixPosition(object.matrixWorld);
     entry.shouldShowProxy = prefersDistanceProxy(context, position, spec.extent, entry.shouldShowProxy, forceDetail);
     const needsNewProxy = entry.shouldShowProxy && !entry.proxy;
-    if (needsNewProxy && (!hasCreatedProxy || clock() < deadlineMs)) {
-      tryCreateProxy(entry);
-      const hasNothingToDraw = invisibleObjects.has(object);
-      if (hasNothingToDraw) return;
-    }
+    if (needsNewProxy && (!hasCreatedProxy || clock() < deadlineMs)) tryCreateProxy(entry);
+    if (invisibleObjects.has(object)) return; // found in this round or since the last scan
     pendingStats.registered++;
     if (entry.proxy) {
       // While the full model is shown, the object counts as infinitely large, so that its engine fans are not hidden

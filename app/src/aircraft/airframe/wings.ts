@@ -229,7 +229,7 @@ export function buildLiftingSurface(
   side: Side,
   { fence: isLowerFence = false, splitLower: isLowerWinglet = false }: { fence?: boolean; splitLower?: boolean } = {},
 ): BufferGeometry {
-  const stations = isLowerFence || isLowerWinglet ? lowerTipStationsOf(plan as WingPlan) : plan.surfaceStations;
+  const stations = surfaceStationsOf(plan, isLowerFence, isLowerWinglet);
   const positions: number[] = [];
   stations.forEach((station, i) => {
     const inboard = stations[Math.max(0, i - 1)];
@@ -271,8 +271,11 @@ export function buildLiftingSurface(
   return geometry;
 }
 
-/** Returns the sections of the lower part of a wing's split wingtip or fence. */
-const lowerTipStationsOf = (plan: WingPlan): WingStation[] => plan.lowerStations ?? lowerFenceStations(plan);
+function surfaceStationsOf(plan: SurfacePlan, isLowerFence: boolean, isLowerWinglet: boolean): WingStation[] {
+  if (isLowerFence) return lowerFenceStations(plan as WingPlan);
+  if (isLowerWinglet) return (plan as WingPlan).lowerStations!;
+  return plan.surfaceStations;
+}
 
 /** Returns the height of the wing's lower skin at x, given the wing's section there. */
 export function wingBottomAt(profile: SurfaceProfile, z: number, section: Omit<WingStation, 'z'>, x: number): number {

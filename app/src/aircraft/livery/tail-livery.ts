@@ -19,7 +19,8 @@ const HEX_COLOUR = /^#[\da-f]{6}$/i;
 const [LEFT, RIGHT] = [0, 1];
 const shaderProgramKey = () => 'tail-right-v5';
 
-// Parts of the keys that tell whether a fin is already painted. Change them if the code paints fins differently.
+// Parts of the keys that are stored with a painted fin. A fin is painted again if its key differs. So these versions
+// must change whenever the code paints fins differently.
 const PROJECTION_VERSION = 'left-source-right-v5';
 const LIVERY_VERSION = 'right-v6';
 

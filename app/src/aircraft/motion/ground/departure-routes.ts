@@ -53,7 +53,7 @@ type DepartureSearch = {
   takeOffYaw?: number | null;
   /** Designator of the preferred runway. If no route leads there, another runway is used. */
   takeOffRunway?: string | undefined;
-  /** Returns a function that tells whether a search may use a taxiway. Called before each search. */
+  /** Returns the test with which a search skips taxiways that are not clear. Called before each search. */
   getClearanceTest(): ClearanceTest;
 };
 

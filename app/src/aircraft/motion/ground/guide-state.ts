@@ -59,10 +59,7 @@ export const OFF_ROUTE_M = 8;
 /** Maximum distance that an aircraft moves sideways where the map has no line, for example between two stands. */
 export const MAX_SIDEWAYS_MOVE_M = 35;
 export const MAX_PREDICTION_S = 16;
-/**
- * If the page has drawn nothing for longer than this, the next frame draws each aircraft at its reported position.
- * Otherwise, an aircraft moves there gradually from its last drawn position.
- */
+/** Maximum gap between two frames, seconds. After a longer one, aircraft may jump to their reported positions. */
 export const MAX_FRAME_GAP_S = 2;
 export const MAX_STEP_S = 0.1; // maximum time step in the frame after such a gap
 export const MAX_SPEED_MPS = { runway: 90, taxi: 18, backwards: 3 };

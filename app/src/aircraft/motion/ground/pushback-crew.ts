@@ -122,8 +122,8 @@ type ActorPositionTest = (actor: DispatchActorState, key: DispatchActorKey) => b
 export type GroundDispatch = {
   plan: GroundDispatchPlan;
   /**
-   * Advances the ground crew by `dt` seconds. Always returns the same record with new values. `clear` tells whether the
-   * aircraft touches nothing, and `actorClear` whether a vehicle or member of the crew touches nothing.
+   * Advances the ground crew by `dt` seconds. Always returns the same record with new values. `clear` is false
+   * while the aircraft touches something. `actorClear` returns false for a vehicle or member of the crew that does.
    */
   sample(dt: number, options?: { clear?: boolean; actorClear?: ActorPositionTest }): GroundDispatchState;
 };

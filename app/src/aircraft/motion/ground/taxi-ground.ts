@@ -34,7 +34,7 @@ type LineOptions = {
 /** A point on a centre line that an aircraft can reach in a straight line. */
 type NearbySegment = { segment: TaxiSegment; point: PlanPoint; distance: number };
 
-/** Tells whether an aircraft can taxi along an edge of the taxiway network without touching anything. */
+/** Returns whether an aircraft can taxi along an edge of the taxiway network without touching anything. */
 export type ClearanceTest = (edge: TaxiEdge, reverse: boolean) => boolean;
 
 export type TaxiGround = TaxiGraph & {

@@ -12,7 +12,12 @@ import {
   writeGuidedPose,
 } from '../ground/guide-state';
 import { isNumber, KMH_PER_MPS, turnTowards, wrapAngle } from '../motion-units';
-import { offsetShareFromSpeedDifference, remainingOffsetShare, speedFadingTime } from '../track/join-curve';
+import {
+  MAX_OFFSET_SLOPE,
+  offsetShareFromSpeedDifference,
+  remainingOffsetShare,
+  speedFadingTime,
+} from '../track/join-curve';
 import type { ObservedAircraft } from '../track/observed-aircraft';
 
 const ROLL = {
@@ -28,7 +33,6 @@ const ROLL = {
   // Longer blends take this × √distance seconds, with the distance in metres. So the aircraft brakes no harder than a
   // real one.
   blendSPerRootM: 2,
-  maxBlendSlope: 1.875, // steepest slope of the blend curve, `smootherstep`
   maxNoseError: MathUtils.degToRad(15), // a fast aircraft whose heading differs more from the runway's keeps it
   canTurnBelowKmh: 10, // slower aircraft may turn on the spot, or nearly
   turnOffYaw: MathUtils.degToRad(60), // an aircraft that has turned this far is leaving the runway
@@ -231,7 +235,7 @@ function createBlend(
   const course = yaw ?? direction;
   const duration = Math.max(ROLL.minBlendS, ROLL.blendSPerRootM * Math.sqrt(offsetM));
   const aheadM = offset[0] * Math.cos(course) - offset[1] * Math.sin(course);
-  const mustRollBackwards = (ROLL.maxBlendSlope * aheadM) / duration > trackMps + 1;
+  const mustRollBackwards = (MAX_OFFSET_SLOPE * aheadM) / duration > trackMps + 1;
   if (mustRollBackwards) return null;
   const velocityDifference: PlanPoint = [
     drawnVelocityX - trackMps * Math.cos(course),

@@ -5,6 +5,8 @@ import { MathUtils } from 'three';
 
 /** Returns the remaining part of an offset, from 1 to 0, after a share of the blend's duration. */
 export const remainingOffsetShare = (timeShare: number): number => 1 - MathUtils.smootherstep(timeShare, 0, 1);
+/** Steepest slope of `remainingOffsetShare`, without its sign. */
+export const MAX_OFFSET_SLOPE = 1.875;
 
 /**
  * A drawn aircraft that is faster than its track gets ahead of it while it slows down to the track's speed, and then

@@ -6,7 +6,7 @@ import {
   type ScenePoint,
 } from '../aircraft-pose';
 import { wrapAngle } from '../motion-units';
-import { remainingOffsetShare } from './join-curve';
+import { MAX_OFFSET_SLOPE, remainingOffsetShare } from './join-curve';
 import type { ObservedAircraft } from './observed-aircraft';
 import { measureMotionVelocity, observedMotionPose, smoothedPose } from './observed-track';
 import { OBSERVATION_DISPLAY_DELAY } from './render-clock';
@@ -34,7 +34,6 @@ const BLEND = {
   maxResidualSpeed: 8.3, // m/s
   maxResidualYawRate: 0.35, // rad/s
   maxStepSeconds: 0.1,
-  peakSlope: 1.875, // steepest slope of the blend curve, `smootherstep`
 };
 const CURRENT_S = { standing: 60, moving: OBSERVATION_DISPLAY_DELAY + 16 };
 const STANDING_KMH = 4;
@@ -107,8 +106,8 @@ function startOrContinueBlend(
   const yaw = drawnYaw === null || observedYaw === null ? 0 : wrapAngle(drawnYaw - observedYaw);
   const duration = Math.max(
     BLEND.minimumSeconds,
-    (BLEND.peakSlope * Math.hypot(...offset)) / BLEND.maxResidualSpeed,
-    (BLEND.peakSlope * Math.abs(yaw)) / BLEND.maxResidualYawRate,
+    (MAX_OFFSET_SLOPE * Math.hypot(...offset)) / BLEND.maxResidualSpeed,
+    (MAX_OFFSET_SLOPE * Math.abs(yaw)) / BLEND.maxResidualYawRate,
   );
   const isTooFarToBlend = duration >= secondsLeft;
   const blend = {

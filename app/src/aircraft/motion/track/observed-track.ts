@@ -10,7 +10,7 @@ import {
 import { cubicDistance, isNumber, KMH_PER_MPS, MAX_END_SPEED_RATIO, wrapAngle, yawOfHeading } from '../motion-units';
 import { observedPitch } from './attitude';
 import { type AcceptedEntry, type FilteredTrack, filteredTrack } from './filter';
-import { offsetShareFromSpeedDifference, remainingOffsetShare, speedFadingTime } from './join-curve';
+import { MAX_OFFSET_SLOPE, offsetShareFromSpeedDifference, remainingOffsetShare, speedFadingTime } from './join-curve';
 import { isMoving, isSamePlace } from './observation-deduper';
 import type { MotionJoin, ObservationSample, ObservationTrack, PositionReport } from './observed-aircraft';
 import { areContinuous, hasVelocity, indexOfNextReport, MAX_GAP_S } from './reports';
@@ -53,7 +53,6 @@ const BLEND = {
   minCorrectionMps: 8.3,
   correctionShare: 0.35, // maximum speed of a correction, as a share of the aircraft's own speed
   maxClimbMps: 5, // up or down, in addition to the aircraft's own climb
-  peakSlope: 1.875, // steepest slope of the blend curve, `smootherstep`
   velocitySpanS: 0.05, // interval in which the track's own velocity is measured
 };
 const reusedLaterPose = createAircraftPose();
@@ -657,8 +656,8 @@ function createBlend(
     roll: previous.roll - pose.roll,
     duration: Math.max(
       BLEND.minSeconds,
-      (BLEND.peakSlope * Math.hypot(...offset)) / maxCorrectionMps,
-      (BLEND.peakSlope * Math.abs(offset[1])) / Math.max(1, BLEND.maxClimbMps - closingMps),
+      (MAX_OFFSET_SLOPE * Math.hypot(...offset)) / maxCorrectionMps,
+      (MAX_OFFSET_SLOPE * Math.abs(offset[1])) / Math.max(1, BLEND.maxClimbMps - closingMps),
     ),
   };
 }
