@@ -1,10 +1,17 @@
 import { aircraftProfileFor } from '../../app/src/aircraft/types/profiles';
-import { type PolygonSet, type Polyline, pointInPolygon, signedArea } from '../../app/src/core/plan';
+import {
+  boundsOf,
+  boundsRing,
+  type PolygonSet,
+  type Polyline,
+  pointInPolygon,
+  signedArea,
+} from '../../app/src/core/plan';
 import type { SceneFeature, StandLine } from '../../app/src/scene/contracts/scene-data';
 import { bufferLines, intersectPolygons, offsetPolygons, subtractPolygons, unionPolygons } from '../lib/offset';
 import { simplifyRing } from '../lib/plan';
 import type { OccupiedStand } from './gate-check';
-import { LEAD_IN_WIDTH_M, pointAtStand, squareAround } from './gate-geometry';
+import { LEAD_IN_WIDTH_M, pointAtStand } from './gate-geometry';
 
 type Line = { points: Polyline; width: number };
 
@@ -63,7 +70,7 @@ export function paveForCrews({
   const pushbackAreas = unionPolygons(
     leadInsInUse.map(({ points }) => {
       const endNearTaxiway = points.at(-1)!;
-      return [squareAround(endNearTaxiway, PUSHBACK_REACH_M)];
+      return [boundsRing(boundsOf([endNearTaxiway], PUSHBACK_REACH_M))];
     }),
   );
   const taxiwaysWithShoulders = bufferLines(

@@ -5,6 +5,8 @@ import type { KaohsiungSceneData } from '../../app/src/airports/kaohsiung/scene-
 import { LOUNGE, loungeOutlines } from '../../app/src/airports/kaohsiung/terminals/lounge-plan';
 import { planSongshanFloodlightPools } from '../../app/src/airports/songshan/airfield/floodlights';
 import {
+  boundsOf,
+  boundsRing,
   distance,
   edgesOf,
   nearestPointOnPolyline,
@@ -20,7 +22,7 @@ import type { AirportSceneData, ApronArea, SceneFeature } from '../../app/src/sc
 import { neighboursByPoint } from '../lib/lines';
 import { bufferLine } from '../lib/plan';
 import { createCrewCheck } from './crew-check';
-import { LEAD_IN_WIDTH_M, NOSE_WHEEL_SHARE, squareAround } from './gate-geometry';
+import { LEAD_IN_WIDTH_M, NOSE_WHEEL_SHARE } from './gate-geometry';
 import { FILLED_GAP } from './pavements';
 import { findCrossing } from './taxi-network';
 
@@ -206,7 +208,7 @@ function collectLoungesAndBridgeTubes(data: KaohsiungSceneData): Obstacle[] {
 }
 
 function createPost(name: string, center: PlanPoint, halfWidthM: number, heightM: number): Obstacle {
-  const polygon = squareAround(center, halfWidthM);
+  const polygon = boundsRing(boundsOf([center], halfWidthM));
   return { name, polygon, box: boxAround(polygon), minY: 0, maxY: heightM };
 }
 

@@ -122,13 +122,6 @@ function findOrInsertPoint(
   return position;
 }
 
-export const squareAround = ([x, z]: PlanPoint, halfWidth: number): Polyline => [
-  [x - halfWidth, z - halfWidth],
-  [x + halfWidth, z - halfWidth],
-  [x + halfWidth, z + halfWidth],
-  [x - halfWidth, z + halfWidth],
-];
-
 /** Converts an angle into a unit vector. */
 export function unitVector(angle: number): PlanPoint {
   return [Math.cos(angle), Math.sin(angle)];

@@ -78,7 +78,7 @@ export function arcsByNode({ coordinates, startNodes }: StreetGraph) {
 }
 
 /**
- * A position on an arc near a requested point. `share` tells how far along the arc the position is, from 0 to 1.
+ * A position on an arc near a requested point. `share` is how far along the arc the position is, from 0 to 1.
  * `awayM` is its distance from the requested point.
  */
 export type StreetPosition = { arc: number; share: number; point: PlanPoint; awayM: number };

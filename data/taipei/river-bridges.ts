@@ -16,7 +16,7 @@ import { roundPoint, simplifyLine } from '../lib/plan';
 import { isOnRiver } from './rivers';
 
 /**
- * `isDeckMapped` tells whether the scene uses the mapped roads as the bridge's deck. Otherwise it builds a deck itself.
+ * `isDeckMapped` is true if the scene uses the mapped roads as the bridge's deck. Otherwise it builds a deck itself.
  */
 type Row = readonly [
   name: string,

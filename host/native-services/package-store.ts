@@ -76,7 +76,7 @@ export function createPackageStore({ publishedFolder, deviceFolder }: PackageFol
     return manifest;
   }
 
-  /** Returns all files of a version. `staged` tells whether a file is already downloaded. */
+  /** Returns all files of a version. `staged` is true if a file is already downloaded. */
   async function listFilesWithDownloadState(packageName: string, manifest: PackageManifest) {
     const folder = stagingFolder(packageName, manifest.packageVersion);
     return Promise.all(

@@ -8,7 +8,7 @@ const OUTSIDE_THE_APP = resolve(import.meta.dirname, '../page/outside-the-app.ts
 
 export const BRIDGE_TAG = '<script src="/__host/bridge.js"></script>';
 
-/** `view` is the camera view with which an airport scene starts. `panel` tells whether the host's panel is shown. */
+/** `view` is the camera view with which an airport scene starts. `panel` is true if the host's panel is shown. */
 type PageSettings = { view?: string | undefined; panel: boolean };
 
 /**

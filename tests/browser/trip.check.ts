@@ -1,15 +1,14 @@
 import type { Page } from 'playwright-core';
+import { GUEST } from '../../host/native/journeys/record';
+import { clockSecondsAt, dateAt, HOUR } from '../../host/world/taipei';
 import { type CheckTools, expectThat } from './check';
 import { saveLastFlight } from './save-trip';
 
 export const name =
   'A flight from the board can be saved as a trip, is still there after a reload, sends its reminder and can be removed';
 
-const HOUR_MS = 3_600_000;
-const TAIPEI_OFFSET_MS = 8 * HOUR_MS;
-const REMINDER_LEAD_MS = HOUR_MS; // the check chooses this option in the list of reminder times
-const SHORTLY_BEFORE_MS = 15_000;
-const GUEST_ID = ''; // the app saves the trips of a user without an account under this key
+const REMINDER_LEAD_S = HOUR; // the check chooses this option in the list of reminder times
+const SHORTLY_BEFORE_S = 15;
 
 export async function run({ open, optionalScreenshot }: CheckTools): Promise<void> {
   const page = await open('/#flights', { simulation: { hour: 5 }, size: { width: 412, height: 915 } });
@@ -69,16 +68,15 @@ export async function run({ open, optionalScreenshot }: CheckTools): Promise<voi
 
 /** Sets the clock to a few seconds before the reminder of the only trip, and reloads the page. */
 async function skipToShortlyBeforeReminder(page: Page): Promise<void> {
-  const scheduledAt = await page.evaluate(async (guestId) => {
+  const scheduledAt = await page.evaluate(async (guest) => {
     const { owners } = await (await fetch('/__host/journeys')).json();
-    return owners[guestId].tracks[0].flight.scheduled as string;
-  }, GUEST_ID);
-  const reminderAt = Date.parse(scheduledAt) - REMINDER_LEAD_MS;
-  const taipeiTime = new Date(reminderAt - SHORTLY_BEFORE_MS + TAIPEI_OFFSET_MS);
-  const hour = (taipeiTime.getTime() % (24 * HOUR_MS)) / HOUR_MS;
+    return owners[guest].tracks[0].flight.scheduled as string;
+  }, GUEST);
+  const reminderAt = Date.parse(scheduledAt) / 1000 - REMINDER_LEAD_S;
+  const newTime = reminderAt - SHORTLY_BEFORE_S;
   await page.evaluate(
     (body) => fetch('/__host/clock', { method: 'PUT', headers: { 'Content-Type': 'application/json' }, body }),
-    JSON.stringify({ hour, date: taipeiTime.toISOString().slice(0, 10) }),
+    JSON.stringify({ hour: clockSecondsAt(newTime) / HOUR, date: dateAt(newTime) }),
   );
   await page.reload();
 }

@@ -8,7 +8,7 @@ import {
   Vector3,
   WebGLRenderer,
 } from 'three';
-import type { PlanPoint } from '../../app/src/core/plan';
+import { boundsOf, boundsRing } from '../../app/src/core/plan';
 import type { ContextBuilding } from '../../app/src/scene/blocks/buildings/classes';
 import { buildContextBuildings } from '../../app/src/scene/blocks/buildings/context-buildings';
 import { createDistantBlockLod } from '../../app/src/scene/blocks/buildings/distant-blocks';
@@ -31,19 +31,13 @@ const HALF_WIDTH_M = 15;
 // Maximum difference of red, green or blue (0 to 255) between the two forms. Metal roofs have slight reflections.
 const MAX_COLOUR_CHANGE = 9;
 
-const squareAround = (x: number, z: number): PlanPoint[] => [
-  [x - HALF_WIDTH_M, z - HALF_WIDTH_M],
-  [x + HALF_WIDTH_M, z - HALF_WIDTH_M],
-  [x + HALF_WIDTH_M, z + HALF_WIDTH_M],
-  [x - HALF_WIDTH_M, z + HALF_WIDTH_M],
-];
 const buildingRow = (z: number): ContextBuilding[] =>
   TYPES.map((building, index) => ({
     id: building,
     building,
     height: HEIGHT_M,
     center: [index * SPACING_M, z],
-    points: squareAround(index * SPACING_M, z),
+    points: boundsRing(boundsOf([[index * SPACING_M, z]], HALF_WIDTH_M)),
   }));
 
 export default function buildingColoursStage(): StageScene {

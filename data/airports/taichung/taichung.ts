@@ -40,7 +40,7 @@ const bridges = [...taichungBridges].sort((one, other) => other.x - one.x);
 function createStandRow(bridge: TaichungBridge, index: number): StandRow {
   const { routes } = TERMINALS[bridge.terminal];
   const center = centerAtBridge(bridge, boardingDoorOf(USUAL_AIRLINER)!);
-  const towardsRoad = [0, 1] as const; // in the terminals' frame, like `center`; aircraft park with their noses that way
+  const towardsRoad = [0, 1] as const; // in the terminals' frame, like `center`; parked aircraft face this way
   const [noseWheel] = aircraftFootprint(USUAL_AIRLINER, center, towardsRoad).wheels;
   const stop = terminalsToScene(noseWheel);
   const facing = TERMINALS_FRAME.towardsRoad;

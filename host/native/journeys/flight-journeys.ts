@@ -80,8 +80,6 @@ function recordNotificationTap(ownerRecord: OwnerRecord, tapTarget: string): voi
   }
 }
 
-const changeNothing = () => undefined;
-
 /**
  * Simulates the plugin that keeps the user's journeys. It reminds the user of flights and reports changes by
  * notifications. The host stores the journeys by owner.
@@ -152,7 +150,7 @@ export function createFlightJourneys({ page, host, device, dialogs, source, fetc
    * Shows the reminders that are due, and returns the state for the page. An empty edit is enough, because `editRecord`
    * adds the due reminders after every edit.
    */
-  const showDueReminders = () => editRecord(changeNothing);
+  const showDueReminders = () => editRecord(() => undefined);
 
   const editInOrder = (edit: (draft: JourneysDraft) => void) => runInOrder(() => editRecord(edit));
 

@@ -46,7 +46,7 @@ const SILENT_BEFORE_DEPARTURE_S = TURNAROUND.maxSecondsLeft + 30;
 const RANDOM_INDEX = { switchesOffSoon: 41, hiddenAtGate: 43 };
 
 /**
- * Whether the airport's flight board tells on which stand an aircraft is. Otherwise pages can show the aircraft only
+ * Whether the airport's flight board shows on which stand an aircraft is. Otherwise pages can show the aircraft only
  * while it transmits its position.
  */
 function isStandOnFlightBoard({ airport, stand }: AirportVisit): boolean {

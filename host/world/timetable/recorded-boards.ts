@@ -138,7 +138,7 @@ type CounterpartTime = { isAfterRecordedTrip: boolean; clockS: number };
 
 /**
  * Estimates the arrival that belongs to a recorded departure. For example, a departure to Osaka was recorded, but no
- * arrival from there. The aircraft either came from Osaka before, or comes back later. `isAfterStopover` tells whether
+ * arrival from there. The aircraft either came from Osaka before, or comes back later. `isAfterStopover` is true if
  * the flight comes from abroad and only stops in Taiwan.
  */
 function estimateArrivalFor(departure: RecordedTrip, isAfterStopover: boolean): CounterpartTime {
