@@ -13,7 +13,7 @@ export type AirportInfo = {
   lon: number;
 };
 
-/** Passed to the native plugin instead of an airport's code, for the package of vehicle models that all airports share. */
+/** Stands for an airport's code in calls of the native plugin that are about the models of vehicles. */
 export const VEHICLE_PACKAGE = 'VEHICLES';
 
 /** The shared package of vehicle models that belongs to this version of the app. */
