@@ -32,6 +32,8 @@ export type WithdrawalState = {
   isInAircraftPath: boolean;
   /** Whether the vehicle or person has left its planned path, to get out of the path of an aircraft. */
   isLeavingAircraftPath: boolean;
+  /** Whether the last search for a way out also accepted one that may be too late for the aircraft. */
+  acceptsLateWayOut: boolean;
   /** Whether the vehicle has stopped in front of an aircraft's path. Checked every second. */
   waitsForAircraft: boolean;
 };
@@ -63,6 +65,7 @@ export const createInitialWithdrawalState = (initialRoute: readonly GroundPose[]
   isStraighteningTrain: false,
   isInAircraftPath: false,
   isLeavingAircraftPath: false,
+  acceptsLateWayOut: false,
   waitsForAircraft: false,
 });
 
