@@ -3,6 +3,7 @@ import type { GroundOccupancy } from '../../aircraft/motion/ground/occupancy';
 import { createGroundPlanner, type GroundPlanner } from '../../aircraft/motion/ground/planner';
 import { createRunwayLifecycle, type RunwayLifecycle } from '../../aircraft/motion/runway/lifecycle';
 import type { ObservedAircraft } from '../../aircraft/motion/track/observed-aircraft';
+import type { Footprint } from '../../aircraft/placement/footprints';
 import { createStandPlacer, type StandPlacer } from '../../aircraft/placement/stand-placement';
 import { aircraftProfileFor } from '../../aircraft/types/profiles';
 import { createGroundServices, type GroundServices } from '../../ground/services/ground-services';
@@ -26,6 +27,8 @@ type GroundOperationsOptions = {
   now(): number;
   /** Milliseconds, as from `performance.now()`. Measures how long the route search takes. */
   clock?(): number;
+  /** Whether a reported aircraft will touch this footprint within the next seconds. */
+  isInReportedPath(footprint: Footprint): boolean;
   /** Called after the aircraft at the stands were updated from the schedule. */
   onParkedAircraftUpdated(): void;
   isNight(): boolean;

@@ -165,17 +165,24 @@ test.each([
   expect(visible.map(({ flight }) => flight.gate)).toEqual(seen);
 });
 
-test('an aircraft on the taxiway stays visible in the path of a reported one until they touch', () => {
+test.each([
+  ['being pushed back', sample],
+  ['taxiing', { ...sample, distance: 200, reverse: false }],
+])('an aircraft %s stays while a reported one comes near, and fades out before they touch', (_case, underWay) => {
   const occupancy = createGroundOccupancy({ clear: () => true, clock: () => NOON });
-  const ahead = { owner: 'flight:1', layout: aircraftFootprint('A320', [0, 60], [0, -1]) };
-  const stands = openStands({ route, occupancy });
-  current = { ...sample, distance: 200, reverse: false };
+  const corridor = { owner: 'flight:1', layout: aircraftFootprint('A320', [0, 60], [0, -1]) };
+  let willTouch = false;
+  const stands = openStands({ route, occupancy, isInReportedPath: () => willTouch });
+  current = underWay;
   stands.play(6, [departure(5)]);
-  occupancy.track('received-corridors', () => [ahead]);
+  const parked = first(stands);
+  occupancy.track('received-corridors', () => [corridor]);
   stands.play(8, [departure(5)]);
-  expect(first(stands).object.visible).toBe(true);
-  stands.update(NOON + 9, [ahead.layout]);
-  expect(first(stands).object.visible).toBe(false);
+  expect([parked.object.visible, parked.estimateEnded]).toEqual([true, undefined]);
+  willTouch = true;
+  stands.play(10, [departure(5)]);
+  expect([parked.object.visible, parked.estimateEnded?.reason]).toEqual([true, 'in-the-way']);
+  expect(parked.object.userData['serviceOpacity']).toBeLessThan(1);
 });
 
 test('of two departures with crossing routes, the second waits until the first has reached the runway', () => {

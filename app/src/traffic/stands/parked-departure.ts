@@ -81,6 +81,8 @@ type ParkedDeparturesOptions = {
    * ahead of them are included.
    */
   reportedFootprints(): readonly Footprint[];
+  /** Whether a reported aircraft will touch this footprint within the next seconds. */
+  isInReportedPath(footprint: Footprint): boolean;
   serviceObstacles(owner: string): readonly Footprint[];
   /** Called when the simulation of an aircraft ends although no source has confirmed its departure. */
   onSimulationEnd(aircraft: ParkedAircraft): void;
@@ -95,6 +97,7 @@ export function createParkedDepartures({
   preparation,
   parked,
   reportedFootprints,
+  isInReportedPath,
   serviceObstacles,
   onSimulationEnd,
 }: ParkedDeparturesOptions) {
@@ -138,17 +141,15 @@ export function createParkedDepartures({
   }
 
   /**
-   * Whether an aircraft stays visible although others are within the usual clearance. During its pushback it does not.
-   * Otherwise it stays visible, unless a reported aircraft touches it or a neighbour is pushed back across its stand.
+   * Whether an aircraft stays visible although others are within the usual clearance. At its stand it does, unless a
+   * reported aircraft touches it or a neighbour is pushed back across the stand. On its way it does, unless a reported
+   * aircraft is about to touch it: its tug and crew need time to leave.
    */
   function canStayVisibleInTightSpace(aircraft: ParkedAircraft): boolean {
-    const { pushTravel: pushedM = 0 } = aircraft;
-    const isPushbackUnderWay = pushedM > 0 || isBeingPushed(aircraft);
-    if (isPushbackUnderWay) return false;
     const footprint = footprintOf(aircraft);
-    if (!hasLeftStand(aircraft) && isInPathOfPushback(footprint)) return false;
+    if (hasLeftStand(aircraft)) return !isInReportedPath(footprint) && !blocksReportedAircraft(aircraft);
     const isClearOfReportedAircraft = isClear(footprint, reportedFootprints());
-    return isClearOfReportedAircraft;
+    return isClearOfReportedAircraft && !isInPathOfPushback(footprint);
   }
 
   /** Whether an aircraft is being pushed back across this footprint. */
@@ -161,15 +162,21 @@ export function createParkedDepartures({
   }
 
   /**
-   * Hides the aircraft if others are too close. Renews the reservation of its stand, or releases the stand if the
-   * aircraft is hidden or has left it. Does nothing until the list of blockers has been renewed.
+   * If others are too close, hides an aircraft at its stand, and lets one on its way fade out. Renews the reservation
+   * of its stand, or releases the stand if the aircraft is hidden or has left it. Does nothing until the list of
+   * blockers has been renewed.
    */
   function updateVisibilityAndReservation(aircraft: ParkedAircraft, registry: GroundOccupancy, now: number): void {
     const { object, reservedAt = -Infinity } = aircraft;
     const { at: collectedAt, blockers } = findRecentBlockers(aircraft, now);
     const areBlockersFresh = collectedAt === now;
     if (!areBlockersFresh) return;
-    object.visible = isClear(footprintOf(aircraft), blockers) || canStayVisibleInTightSpace(aircraft);
+    const isInTheWay = !isClear(footprintOf(aircraft), blockers) && !canStayVisibleInTightSpace(aircraft);
+    if (isInTheWay && hasLeftStand(aircraft)) {
+      endSimulation(aircraft, 'in-the-way', now);
+      return;
+    }
+    object.visible = !isInTheWay;
     const needsStand = object.visible && !hasVacatedStand(aircraft);
     if (!needsStand) {
       registry.release(occupantId(aircraft));
@@ -207,25 +214,21 @@ export function createParkedDepartures({
     aircraft.lastPoseTime = now;
     const { dataFade: fadeOutEffect } = aircraft;
     if (fadeOutEffect) {
-      const hasFadedOut = continueFadeOut(aircraft, fadeOutEffect, now);
-      if (hasFadedOut) return;
-    } else {
-      aircraft.groundPlan = advanceTurnaround(aircraft, now);
+      continueFadeOut(aircraft, fadeOutEffect, now);
+      return;
     }
-    // If the aircraft is in the way of others, it is hidden at airports with a registry, and removed at the others.
+    aircraft.groundPlan = advanceTurnaround(aircraft, now);
     if (occupancyRegistry) updateVisibilityAndReservation(aircraft, occupancyRegistry, now);
-    else if (!fadeOutEffect && blocksReportedAircraft(aircraft)) endSimulation(aircraft, 'in-the-way', now);
+    else if (blocksReportedAircraft(aircraft)) endSimulation(aircraft, 'in-the-way', now);
   }
 
-  /** Returns true when the aircraft has faded out. */
-  function continueFadeOut(aircraft: ParkedAircraft, fadeOutEffect: MaterialFade, now: number): boolean {
+  function continueFadeOut(aircraft: ParkedAircraft, fadeOutEffect: MaterialFade, now: number): void {
     const { dataEndAt: begunAt = now } = aircraft;
     const fadedShare = (now - begunAt) / FADE_OUT_S;
     fadeOutEffect.set(Math.max(0, 1 - fadedShare));
-    if (fadedShare < 1) return false;
+    if (fadedShare < 1) return;
     aircraft.retired = true;
     aircraft.object.visible = false;
-    return true;
   }
 
   function advanceTurnaround(aircraft: ParkedAircraft, now: number): ParkedGroundPlan {

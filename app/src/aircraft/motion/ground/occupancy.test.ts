@@ -1,7 +1,13 @@
 import { expect, test } from 'vitest';
 import { aircraftFootprint, type Footprint } from '../../placement/footprints';
 import { EASTWARD_BEARING, groundReport, observed } from '../flight-reports.fixture';
-import { createGroundOccupancy, groundCorridorFootprint, inflateFootprint, type TrackedGround } from './occupancy';
+import {
+  createGroundOccupancy,
+  groundCorridorFootprint,
+  inflateFootprint,
+  isAboutToTouch,
+  type TrackedGround,
+} from './occupancy';
 
 const at = (x: number): Footprint => aircraftFootprint('A321', [x, 0], [1, 0]);
 const meet = (one: Footprint, other: Footprint) =>
@@ -85,4 +91,11 @@ test('a reported aircraft covers the ground over which it moves next', () => {
   expect(corridor(rolling, 29.95)).toBeNull();
   const standing = [0, 10, 20, 30].map((time) => groundReport(time, 0, 0));
   expect(corridor(standing, 5)).toBeNull();
+});
+
+test('a reported aircraft is about to touch what is ahead of it, but not what only its corridor reaches', () => {
+  const rolling = observed([0, 10, 20, 30].map((time) => groundReport(time, time * 10, 36)));
+  const half = at(0).bounds.maxX;
+  const touches = (x: number) => isAboutToTouch(rolling, at(x), 5, EASTWARD_BEARING, 'A321');
+  expect([touches(100), touches(170 + 2 * half - 2), touches(170 + 2 * half + 2)]).toEqual([true, true, false]);
 });
