@@ -64,16 +64,7 @@ export type AircraftPaths = {
  * page shows reports with a delay. `isPredicted` is set for the positions after the last report.
  */
 type TimedBox = { afterS: number; box: OrientedBox; isPredicted?: boolean };
-type PredictedPath = {
-  object: Object3D;
-  bounds: PlanBounds;
-  boxes: readonly TimedBox[];
-  /**
-   * Whether this aircraft stops for ground vehicles and people, as during a pushback. They may then enter its path.
-   * Buses may not: a bus also stops for aircraft, so the bus and the aircraft would wait for each other forever.
-   */
-  givesWayToVehicles: boolean;
-};
+type PredictedPath = { object: Object3D; bounds: PlanBounds; boxes: readonly TimedBox[] };
 
 const STEP_S = 2;
 const UPDATE_EVERY_S = 1;
@@ -119,7 +110,7 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
     const { object, renderState, departurePlan } = aircraft;
     const hasStartedDeparture = departurePlan && departurePlan.distance !== 0;
     if (hasStartedDeparture) {
-      addPath(object, plannedPath(object, departurePlan), { givesWayToVehicles: true });
+      addPath(object, plannedPath(object, departurePlan));
     } else if (isReported(aircraft) && renderState?.ground) {
       rememberPushback(object, renderState);
       addPathsOfReportedAircraft(aircraft, displayedTime);
@@ -130,11 +121,11 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
   function addPathsOfReportedAircraft(aircraft: ReportedAircraft, displayedTime: number): void {
     const { object } = aircraft;
     const path = pathOfReportedAircraft(aircraft, displayedTime);
-    addPath(object, path, { givesWayToVehicles: false });
+    addPath(object, path);
     const mayStartToTaxi = pushedBack.has(object) && standsAtEnd(path);
     if (!mayStartToTaxi) return;
     const taxiPath = predictTaxiAfterPushback(aircraft, path, displayedTime);
-    addPath(object, taxiPath, { givesWayToVehicles: false });
+    addPath(object, taxiPath);
   }
 
   function rememberPushback(object: Object3D, { speed, reverse }: NonNullable<PredictedAircraft['renderState']>): void {
@@ -144,15 +135,11 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
     else pushedBack.delete(object);
   }
 
-  function addPath(
-    object: Object3D,
-    boxes: readonly TimedBox[],
-    { givesWayToVehicles }: Pick<PredictedPath, 'givesWayToVehicles'>,
-  ): void {
+  function addPath(object: Object3D, boxes: readonly TimedBox[]): void {
     if (boxes.length === 0) return;
     const centers = boxes.map(({ box }) => box.center);
     const { length, span }: AircraftProfile = object.userData.profile;
-    paths.push({ object, bounds: boundsOf(centers, Math.hypot(length, span) / 2), boxes, givesWayToVehicles });
+    paths.push({ object, bounds: boundsOf(centers, Math.hypot(length, span) / 2), boxes });
   }
 
   /**
@@ -247,7 +234,7 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
       const reachM = boxRadius(vehicleBox);
       for (const path of paths) {
         const isNear = boundsOverlapBox(path.bounds, x, z, reachM);
-        if (!isNear || !mustKeepOff(path, kind, servedAircraft)) continue;
+        if (!isNear || path.object === servedAircraft) continue;
         if (willAircraftReachVehicle(vehicleBox, path.boxes, withinS, onlyReported)) return true;
       }
       return false;
@@ -258,7 +245,7 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
       const reachM = Math.max(-rear, front) + MARGIN_M;
       let max = 0;
       for (const path of paths) {
-        if (!mustKeepOff(path, kind, servedAircraft)) continue;
+        if (path.object === servedAircraft) continue;
         for (const { box } of path.boxes) max = Math.max(max, metresInside(box, x, z, reachM));
       }
       return max;
@@ -286,12 +273,6 @@ function willAircraftReachVehicle(
     if (isLastToTest) return false;
   }
   return false;
-}
-
-/** Whether a vehicle must keep off the path of an aircraft. */
-function mustKeepOff(path: PredictedPath, kind: ServiceVehicleKind, servedAircraft: AircraftReference): boolean {
-  if (path.object === servedAircraft) return false;
-  return !path.givesWayToVehicles || kind === 'bus';
 }
 
 /** Distance from a point to the nearest edge of a box that is `marginM` larger on each side. Negative outside. */
