@@ -82,6 +82,7 @@ export type ScheduleRow = {
   terminal?: string;
   cargo_terminal?: string;
   gate?: string;
+  parking_stand?: string;
   lounge?: string;
   lounge_en?: string;
   boarding_location_type?: 'lounge' | 'gate';

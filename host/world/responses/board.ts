@@ -26,7 +26,6 @@ type BoardEntry = {
 type RequiredField = 'airport' | 'kind' | 'date' | 'aliases' | 'scheduled' | 'other' | 'other_name' | 'route_type';
 type ConstantFields = ScheduleRow & Required<Pick<ScheduleRow, RequiredField>>;
 type StatusFields = ScheduleRow & { remark: string };
-type GateFields = ScheduleRow & { parking_stand?: string };
 
 /** A row of a board, with the fields that all flights have. */
 export type BoardRow = ConstantFields & StatusFields;
@@ -158,12 +157,12 @@ function createConstantFields(
  * Returns the terminal, gate, check-in counter and baggage belt of a flight. Leaves out what the airport has not
  * announced yet at the time `now`.
  */
-function gateFieldsAt(entry: BoardEntry, now: number): GateFields {
+function gateFieldsAt(entry: BoardEntry, now: number): ScheduleRow {
   if (entry.service.kind === 'cargo') return {};
   return entry.kind === 'departure' ? departureGateFieldsAt(entry, now) : arrivalGateFieldsAt(entry, now);
 }
 
-function arrivalGateFieldsAt({ service, flight, seed, constantFields }: BoardEntry, now: number): GateFields {
+function arrivalGateFieldsAt({ service, flight, seed, constantFields }: BoardEntry, now: number): ScheduleRow {
   const icao = constantFields.airport;
   const stand = flight?.arrival?.stand;
   const terminal = terminalOf(icao, service, stand);
@@ -177,14 +176,14 @@ function arrivalGateFieldsAt({ service, flight, seed, constantFields }: BoardEnt
   };
 }
 
-function departureGateFieldsAt(entry: BoardEntry, now: number): GateFields {
+function departureGateFieldsAt(entry: BoardEntry, now: number): ScheduleRow {
   const { service, flight, seed, constantFields } = entry;
   const icao = constantFields.airport;
   const stand = flight?.departure?.stand;
   const terminal = terminalOf(icao, service, stand);
   const counterCount = icao === 'RCTP' ? 24 : 9;
   const checkInCounter = randomNumberText(counterCount, seed, RANDOM_INDEX.checkInCounter);
-  const fields: GateFields = { terminal, check_in_counter: checkInCounter };
+  const fields: ScheduleRow = { terminal, check_in_counter: checkInCounter };
   const isGateKnown = stand && service.departs - now < DEPARTURE_GATE_KNOWN_S;
   if (!isGateKnown) return fields;
 
@@ -220,7 +219,7 @@ function chooseOtherGate(icao: string, { gate, terminal }: Stand, seed: number):
 }
 
 /** Returns where passengers wait for their flight: at the gate, or in a lounge from which a bus leaves. */
-function boardingPlaceOf({ gate, lounges }: Stand, terminal: string): GateFields {
+function boardingPlaceOf({ gate, lounges }: Stand, terminal: string): ScheduleRow {
   if (gate) return { gate, boarding_location_type: 'gate' };
   const loungeNumber = lounges?.[terminal];
   if (!loungeNumber) return { boarding_location_type: 'lounge', lounge: '候機室', lounge_en: 'waiting area' };

@@ -572,7 +572,7 @@ test('a fuel truck drives around a parked aircraft, which is not moved', () => {
   const targetWith = (blocker: ReturnType<typeof aircraftFootprint>) =>
     choice.findStandFor(
       choice.createStandRequest(entry, existing)!,
-      { recentlyReported: [], assignedRefs: new Set() },
+      { recentlyReported: [], assignedRefs: new Set(), announcedRefs: new Set() },
       () => [blocker],
       existing,
       undefined,

@@ -9,8 +9,8 @@ type StandAirport = Pick<AirportSceneData, 'features' | 'bridges' | 'stand_compa
 };
 type FlightRow = Pick<
   ScheduleRow,
-  'route_type' | 'terminal' | 'gate' | 'lounge' | 'model' | 'models' | 'other' | 'destination'
-> & { parking_stand?: string; origin?: string };
+  'route_type' | 'terminal' | 'gate' | 'parking_stand' | 'lounge' | 'model' | 'models' | 'other' | 'destination'
+> & { origin?: string };
 
 /** Makes references to gates and stands comparable: "a05 " becomes "A5". */
 export const normalizeGateRef = (value: unknown): string =>
