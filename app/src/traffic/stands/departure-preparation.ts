@@ -46,6 +46,11 @@ type DeparturePreparationOptions = {
 export type DeparturePreparation = ReturnType<typeof createDeparturePreparation>;
 
 const MAX_STAND_SEARCHES = 128;
+/**
+ * Some 2 ms of work on a fast computer. With the usual 128 steps, the gates of Kaohsiung stayed empty for half a minute
+ * after the page had opened.
+ */
+const MAX_STEPS_PER_FRAME = 1024;
 const CREW_STEP_S = 0.5;
 const LEFT = -1;
 const RIGHT = 1;
@@ -71,7 +76,7 @@ export function createDeparturePreparation({
   getTakeOffRunway = () => undefined,
   clock,
 }: DeparturePreparationOptions) {
-  const jobs = createRouteJobScheduler<DeparturePlan | null>({ clock });
+  const jobs = createRouteJobScheduler<DeparturePlan | null>({ clock, maxSteps: MAX_STEPS_PER_FRAME });
   const searchesFromStands = new Map<string, RouteSearch>();
   const isKaohsiung = data.meta.icao === 'RCKH';
   const { clear: isClear } = standLayout;
