@@ -55,6 +55,15 @@ test('an aircraft as slow as a pushback rolls on after its last report', () => {
   expect([comesTo(60), comesTo(80)]).toEqual([true, false]);
 });
 
+test('a truck that has driven out of the path of an aircraft does not reach into it, however it is turned', () => {
+  const aircraftPaths = createAircraftPaths([rollingAircraft(20)]);
+  aircraftPaths.update(NOW);
+  let z = 0;
+  while (aircraftPaths.distanceOutOfPath([100, z], 'fuel', null) > 0) z += 0.1;
+  const isInPath = (yaw: number) => aircraftPaths.isInPath({ point: [100, z], yaw }, 'fuel', null);
+  expect([0, 0.5, 1, 1.5, 2, 2.5, 3].filter(isInPath)).toEqual([]);
+});
+
 test('vehicles keep off the path of a simulated pushback as soon as the aircraft moves', () => {
   const departurePlan = {
     stations: [0, 100].map((metres) => ({ point: [-metres, 0] as const, distance: metres, yaw: 0, limit: 2 })),

@@ -241,8 +241,9 @@ export function createAircraftPaths(allAircraft: readonly PredictedAircraft[], b
     },
 
     distanceOutOfPath([x, z], kind, servedAircraft) {
-      const { rear, front } = serviceSizeOf(kind);
-      const reachM = Math.max(-rear, front) + MARGIN_M;
+      const { rear, front, half: halfWidth } = serviceSizeOf(kind);
+      // Distance to the vehicle's farthest corner. Outside the paths, `isInPath` is then false for every yaw.
+      const reachM = Math.hypot(Math.max(-rear, front) + MARGIN_M, halfWidth + MARGIN_M);
       let max = 0;
       for (const path of paths) {
         if (path.object === servedAircraft) continue;
