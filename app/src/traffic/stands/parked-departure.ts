@@ -142,14 +142,13 @@ export function createParkedDepartures({
 
   /**
    * Whether an aircraft stays visible although others are within the usual clearance. At its stand it does, unless a
-   * reported aircraft touches it or a neighbour is pushed back across the stand. On its way it does, unless a reported
-   * aircraft is about to touch it: its tug and crew need time to leave.
+   * neighbour is pushed back across the stand. On its way it does, unless a reported aircraft is about to touch it: its
+   * tug and crew need time to leave.
    */
   function canStayVisibleInTightSpace(aircraft: ParkedAircraft): boolean {
     const footprint = footprintOf(aircraft);
     if (hasLeftStand(aircraft)) return !isInReportedPath(footprint) && !blocksReportedAircraft(aircraft);
-    const isClearOfReportedAircraft = isClear(footprint, reportedFootprints());
-    return isClearOfReportedAircraft && !isInPathOfPushback(footprint);
+    return !isInPathOfPushback(footprint);
   }
 
   /** Whether an aircraft is being pushed back across this footprint. */
