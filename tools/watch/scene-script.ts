@@ -30,14 +30,11 @@ function flightCodeOf(aircraft: Object3D): string | undefined {
   return reportedFlightId ? watchedWindow.flightCodes[reportedFlightId] : readFlightCodeFromLabel(aircraft);
 }
 
-/** Returns the flight code of a parked aircraft. Only its label has the code. */
-function readFlightCodeFromLabel(parkedAircraft: Object3D): string | undefined {
-  const allParkedAircraft = parkedAircraft.parent!.children;
-  const allLabels = document.querySelectorAll('.map-label.parked:not(.apron-shuttle)');
-  // Parked aircraft and their labels are added and removed together, so they have the same index.
-  const labelIndex = allParkedAircraft.indexOf(parkedAircraft);
-  const labelText = allLabels[labelIndex]?.textContent;
-  return labelText?.split(' · ')[0];
+/** Returns the flight code of a parked aircraft. Only its label has the code. Undefined if it has been removed. */
+function readFlightCodeFromLabel({ userData }: Object3D): string | undefined {
+  const labels = document.querySelectorAll<HTMLElement>('.map-label.parked');
+  const label = [...labels].find(({ dataset }) => dataset['flightKey'] === userData['boardingKey']);
+  return label?.textContent.split(' · ')[0];
 }
 
 /**

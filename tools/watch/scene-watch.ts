@@ -65,6 +65,11 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
   let frozenS = 0;
 
   const nameOf = (model: Object3D): string => flightCodeOf(model) || model.userData['flightId'];
+  /** Whether a parked aircraft has been removed. Its model then fades out, and may touch the reported aircraft. */
+  function isFadingOut(model: Object3D): boolean {
+    const { boardingKey, scheduledApron: isOnPreviewPage } = model.userData;
+    return boardingKey !== undefined && !isOnPreviewPage && flightCodeOf(model) === undefined;
+  }
   const isOnGround = ({ position }: Object3D) => position.y < MIN_FLYING_HEIGHT_M;
 
   /**
@@ -154,7 +159,7 @@ export function createSceneWatch({ group, flightCodeOf, stands }: SceneWatchOpti
         trackedModels.clear();
       }
       checkedAt = time;
-      const models = findVisibleAircraft(group);
+      const models = findVisibleAircraft(group).filter((model) => !isFadingOut(model));
       for (const model of trackedModels.keys()) if (!models.includes(model)) trackedModels.delete(model);
       for (const model of models) trackModel(model, time, addFault);
       if (time - comparedAt < COMPARE_INTERVAL_S) return;

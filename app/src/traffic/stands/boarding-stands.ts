@@ -626,6 +626,7 @@ export function createBoardingStands({
     const label = document.createElement('button');
     label.type = 'button';
     label.className = 'map-label parked';
+    label.dataset['flightKey'] = key; // read by `npm run watch`
     label.tabIndex = -1;
     label.style.display = 'none'; // until the first frame has positioned it
     label.addEventListener('click', () => selectEntity('parked', key));
