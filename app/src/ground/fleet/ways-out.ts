@@ -32,7 +32,7 @@ export type WithdrawalState = {
   isInAircraftPath: boolean;
   /** Whether the vehicle or person has left its planned path, to get out of the path of an aircraft. */
   isLeavingAircraftPath: boolean;
-  /** Whether the last search for a way out also accepted one that may be too late for the aircraft. */
+  /** Whether the last search also accepted a way out that takes longer than the aircraft needs to arrive. */
   acceptsLateWayOut: boolean;
   /** Whether the vehicle has stopped in front of an aircraft's path. Checked every second. */
   waitsForAircraft: boolean;
