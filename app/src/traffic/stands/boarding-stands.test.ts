@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
-import type { Footprint } from '../../aircraft/placement/footprints';
+import { aircraftFootprint, type Footprint } from '../../aircraft/placement/footprints';
 import type { ScheduleRow } from '../../flights/schedule-payload';
 import { boardingNotices } from '../boarding/notices';
 import { NOON, testAircraft } from '../panels/flight-page.fixture';
@@ -142,7 +142,7 @@ test('an aircraft that a reported one touches fades out, and returns as soon as 
   const [{ layout, object }] = stands.parked.values();
   stands.reconcile?.([]);
   expect(stands.parked.size).toBe(1);
-  stands.reconcile?.([layout]);
+  stands.reconcile?.([aircraftFootprint('A320', [0, 60], [0, -1])]);
   expect(object.parent).not.toBeNull();
   passing.push(layout);
   stands.play(2, [departure(1200)]);
