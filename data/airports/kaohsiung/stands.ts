@@ -118,19 +118,20 @@ export const kaohsiungStands: readonly StandRow[] = [
       ['D4', -346, 361],
     ],
   ),
-  // Stands on the northern aprons. Their aircraft face south.
+  // Stands on the northern aprons. Their aircraft face south, towards taxiway A, and are far enough from it for the wings
+  // of wide-body aircraft that pass. These places are estimates.
   ...createStands(SOUTH, ANY, [
-    ['511', -510, 292, 'B77W'],
-    ['512', -566, 290],
-    ['513', -607, 289],
-    ['514', -648, 287],
-    ['515', -760, 283],
-    ['516', -812, 281, 'B77W'],
-    ['517', -864, 279],
-    ['520', -1025, 275, 'B77W'],
-    ['521', -1096, 273, 'B77W'],
-    ['522', -1167, 270, 'B77W'],
-    ['526', -1224, 268],
-    ['527', -1265, 267],
+    ['511', -510, 282, 'B77W'],
+    ['512', -566, 280],
+    ['513', -607, 279],
+    ['514', -648, 277],
+    ['515', -760, 273],
+    ['516', -812, 271, 'B77W'],
+    ['517', -864, 269],
+    ['520', -1025, 265, 'B77W'],
+    ['521', -1096, 263, 'B77W'],
+    ['522', -1167, 260, 'B77W'],
+    ['526', -1224, 258],
+    ['527', -1265, 257],
   ]),
 ];
