@@ -206,8 +206,8 @@ export function createAirportMusicController({
     const volume = Math.min(value, 1);
     music.volume = volume;
     writeStored(volumeKey, JSON.stringify({ volume }), storage);
+    if (isPlaylistLoaded) void logFailure(plugin.configure({ owner, volume }));
     if (music.muted) return unmuteAndPlay();
-    void logFailure(plugin.configure({ owner, volume }));
     updateState();
   }
 

@@ -147,3 +147,16 @@ test('moving the volume slider starts the music and is stored; an announcement l
   await press('mute');
   expect(element<HTMLInputElement>('volume').value).toBe('80');
 });
+
+test('a tap on the volume slider while muted continues the music at the new volume', async () => {
+  const { plugin, emitPlayback } = open();
+  await press('play');
+  emitPlayback({ state: 'playing', volume: 0.35 });
+  await press('mute');
+  plugin.status.mockResolvedValue({ state: 'paused' });
+  element<HTMLInputElement>('volume').value = '80';
+  element('volume').dispatchEvent(new Event('input'));
+  await passTime();
+  expect(plugin.configure).toHaveBeenCalledWith(expect.objectContaining({ volume: 0.8 }));
+  expect(Object.keys(plugin.play.mock.lastCall![0])).toEqual(['owner']);
+});
