@@ -1,6 +1,7 @@
 import { isCargoFlight } from '../flights/flight-status-text';
 import type { HomeNavigation } from '../home/shell/navigation';
 import type { MemberClient } from '../runtime/member/client';
+import { createDoubleTapCheck } from '../runtime/page/double-tap';
 import { openAirportScene } from '../runtime/page/navigation-memory';
 import { pageNow } from '../runtime/requests/page-clock';
 import { currentRuntime } from '../runtime/runtime-object';
@@ -229,10 +230,16 @@ export function bindJourneyActions({
   /** Logs the failure of an action. `sync` has already shown it to the user. */
   const logFailure = (cause: unknown) => console.warn('An action for the trips has failed', cause);
 
-  function onClick({ target }: Event): void {
-    const element = findClosest(target, '[data-j-action]');
+  const isSecondTap = createDoubleTapCheck();
+
+  function onClick(event: MouseEvent): void {
+    // Checked for every click: the first tap may also have closed the sheet that covered the heart.
+    const isAccidental = isSecondTap(event);
+    const element = findClosest(event.target, '[data-j-action]');
     if (!element || element.matches(':disabled')) return;
     const name = element.dataset['jAction'] ?? '';
+    const isHeart = name === 'add' || name === 'remove';
+    if (isHeart && isAccidental) return;
     if (Object.hasOwn(navigationActions, name)) {
       detailFlight.forgetAirportToReturnTo();
       sheet.close();

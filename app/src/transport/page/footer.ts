@@ -1,3 +1,5 @@
+import { createDoubleTapCheck } from '../../runtime/page/double-tap';
+
 /**
  * A footer that keeps the sheet's main button visible while the content scrolls. The button is moved from the content
  * to the footer. Call `detachTransportFooter` before the content is redrawn.
@@ -19,6 +21,13 @@ const MAIN_ACTIONS = [
 type Footer = { element: HTMLElement; content: Element; mainButton: Element; placeholder: Comment };
 
 let footer: Footer | undefined;
+
+const isSecondTap = createDoubleTapCheck();
+
+/** After a tap, the button of the next step takes the place of the pressed one. A second tap must not press it. */
+function ignoreSecondTap(event: MouseEvent): void {
+  if (isSecondTap(event)) event.stopPropagation();
+}
 
 /** Whether this is the plan button while routes are shown. The main button is then the one that starts the guidance. */
 const isPlanButtonAboveRoutes = (button: Element): boolean =>
@@ -47,6 +56,7 @@ export function attachTransportFooter(
   const element = document.createElement('div');
   element.className = 'app-transport-fixed-actions';
   element.append(mainButton);
+  element.addEventListener('click', ignoreSecondTap, { capture: true });
   if (onClick) element.addEventListener('click', onClick);
   sheet.append(element);
   footer = { element, content, mainButton, placeholder };
