@@ -93,7 +93,7 @@ function createRideLeg(ride: Ride, departure: number, arrival: number): JourneyL
 
 function createTransferLeg({ from, to, metres }: Transfer, departure: number, arrival: number): JourneyLeg {
   const leg = createLeg('transfer', placeOf(from), placeOf(to), departure, arrival);
-  return metres ? { ...leg, distance_m: metres } : leg;
+  return metres >= MIN_MAPPED_WALK_M ? { ...leg, distance_m: metres } : leg;
 }
 
 function describeBus(line: BusLine) {

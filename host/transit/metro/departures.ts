@@ -64,7 +64,9 @@ export function describeNextTrains(request: TrainRequest) {
     next_departures: hasTimetable
       ? trains.map(({ departure }) => ({ departure_at: departure, time_basis: 'scheduled' }))
       : [],
-    live_arrivals: trains
+    // Only the very next train: while it stands at the platform, the app then shows its departure by the timetable. With
+    // later trains in this list, the app would show the one after it.
+    live_arrivals: (hasTimetable ? trains.slice(0, 1) : trains)
       .filter(({ arrival }) => arrival >= now && arrival < now + LIVE_ARRIVAL_S)
       .map(({ id, arrival }) => ({
         trip_id: id,

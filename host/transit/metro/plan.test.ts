@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { GeoPoint } from '../../../app/src/core/geo-frame';
 import { haversineMeters } from '../../../app/src/flights/geo-helpers';
 import { projectOntoTrack, verifiedLegTrack } from '../../../app/src/journeys/guidance/riding-evidence';
+import { nextTrainCountdown } from '../../../app/src/journeys/transit/next-train';
 import { networkSegmentForLeg, offlineMetroNetwork } from '../../../app/src/journeys/transit/offline-network';
 import { detectAirportPresence } from '../../../app/src/journeys/transit/proximity';
 import { isTimingStale, type TransitLeg } from '../../../app/src/journeys/transit/responses';
@@ -57,6 +58,13 @@ test('after the last train, the departures show the first trains of the morning,
   const { next_departures, transport_meta, server_time } = await get('departures', query, at('23:45'));
   expect(next_departures[0]).toEqual({ departure_at: at('05:30', '2026-12-24'), time_basis: 'scheduled' });
   expect(isTimingStale(transport_meta, server_time, (at('23:45') + 170) * 1000)).toBe(false);
+});
+
+test('a train that waits at the platform is the next one until it departs', async () => {
+  const query = { airport: 'RCTP', pattern_id: 'TYMC:A-1:0:SP1', station: 'TYMC:A8' };
+  const atPlatform = at('08:06');
+  const { at: departsAt } = nextTrainCountdown(await get('departures', query, atPlatform), { now: atPlatform });
+  expect(clockTextAt(departsAt!)).toBe('08:08');
 });
 
 test('gives no exact times for the Wenhu line', async () => {
