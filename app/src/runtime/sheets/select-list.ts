@@ -1,3 +1,4 @@
+import { normalizeForSearch } from '../../core/text';
 import { ctaIcon } from '../page/page-utilities';
 import type { SelectSheetEntry } from './select-elements';
 
@@ -12,7 +13,7 @@ export const isSelectable = (option: HTMLOptionElement): boolean => !option.disa
 export function renderOptions(sheet: SelectSheetEntry): void {
   const { select, list, rows, search } = sheet;
   const page = select.ownerDocument;
-  const query = search?.field.value.trim().toLocaleLowerCase() ?? '';
+  const query = normalizeForSearch(search?.field.value ?? '');
   const showsSuggestionsOnly = select.hasAttribute('data-station-curated') && !query && !sheet.showsAllOptions;
   const content = page.createDocumentFragment();
   let group: HTMLOptGroupElement | null = null;
@@ -39,11 +40,15 @@ export function renderOptions(sheet: SelectSheetEntry): void {
 
 function isListed(option: HTMLOptionElement, query: string, showsSuggestionsOnly: boolean): boolean {
   if (option.hidden || groupOf(option)?.hidden) return false;
-  if (query) return (option.dataset['searchText'] ?? optionLabel(option)).toLocaleLowerCase().includes(query);
+  if (query) return matchesQuery(normalizeForSearch(option.dataset['searchText'] ?? optionLabel(option)), query);
   const isPlaceholder = option.value === '';
   const isSuggested = option.dataset['stationSuggested'] === 'true';
   return !showsSuggestionsOnly || isSuggested || isPlaceholder || option.selected;
 }
+
+/** The user may write 西門站, although the station's name is only 西門. */
+const matchesQuery = (text: string, query: string): boolean =>
+  text.includes(query) || (/.站$/.test(query) && text.includes(query.slice(0, -1)));
 
 function createRow(page: Document, label: string): HTMLButtonElement {
   const row = page.createElement('button');

@@ -148,6 +148,7 @@ test('lists the suggested stations first, and searches all stations', () => {
     return rows();
   };
   expect(search(' 台')).toEqual(['臺北車站', '台大醫院']);
+  expect(search('臺大醫院站')).toEqual(['台大醫院']);
   expect(search('沒有')).toEqual([]);
   expect(document.querySelector('.app-dropdown-options')?.textContent).toBe('目前沒有可選項目');
   document.querySelector<HTMLElement>('[aria-label="清除搜尋"]')!.click();
