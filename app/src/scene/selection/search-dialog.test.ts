@@ -43,6 +43,7 @@ test('opens the search with "/", except in text fields, and shows the first feat
 test.each([
   { query: '登機門', count: '150 項結果 · 顯示前 100 項，請輸入更完整名稱', shown: 100 },
   { query: ' ci100 ', count: '1 項結果', shown: 1 },
+  { query: '149登機門', count: '1 項結果', shown: 1 },
   { query: '台北', count: '1 項結果', shown: 1 },
   { query: '臺灣', count: '1 項結果', shown: 1 },
   { query: 'ＴＡＩＰＥＩ', count: '1 項結果', shown: 1 },

@@ -33,12 +33,12 @@ export function openSearchDialog(items: () => SearchItem[], select: (item: Searc
   const opener = document.getElementById('open-search');
   let shownItems: SearchItem[] = [];
 
-  const readQuery = () => normalizeForSearch(input.value);
+  const readQuery = () => normalizeName(input.value);
 
   function render(): void {
     const query = readQuery();
     const matchingItems = items().filter((item) => (query ? matchesQuery(item, query) : item.type === 'feature'));
-    const isExactMatch = ({ title }: SearchItem) => normalizeForSearch(title) === query;
+    const isExactMatch = ({ title }: SearchItem) => normalizeName(title) === query;
     // Exact matches come first: for example, Taipei 101 before its shopping mall.
     matchingItems.sort((a, b) => Number(isExactMatch(b)) - Number(isExactMatch(a)));
     shownItems = matchingItems.slice(0, query ? MAX_RESULTS : MAX_SUGGESTIONS);
@@ -120,8 +120,11 @@ export function openSearchDialog(items: () => SearchItem[], select: (item: Searc
   };
 }
 
+/** Removes 號 after numbers, because people say 12號登機門, but the gate is called 12 登機門. */
+const normalizeName = (text: string): string => normalizeForSearch(text).replace(/(?<=\d)號/g, '');
+
 const matchesQuery = ({ title, code, keywords = '' }: SearchItem, query: string) =>
-  normalizeForSearch(`${title} ${code} ${keywords}`).includes(query);
+  normalizeName(`${title} ${code} ${keywords}`).includes(query);
 
 const countText = (resultCount: number) =>
   `${resultCount} 項結果${resultCount > MAX_RESULTS ? ` · 顯示前 ${MAX_RESULTS} 項，請輸入更完整名稱` : ''}`;

@@ -18,6 +18,7 @@ test('finds features with names of their own, and bus stops also by their routes
   const context = openTestScene([
     feature('T1', 'terminal'),
     feature('GATE-A1', 'gate', { ref: 'A1' }),
+    feature('RWY', 'runway', { name: '05L/23R' }),
     feature('OSM-7', 'building'),
     feature('TAMSUI', 'river'),
     feature('STATUE', 'landmark'),
@@ -30,11 +31,13 @@ test('finds features with names of their own, and bus stops also by their routes
   expect(items.map(({ id, code }) => `${id} ${code}`)).toEqual([
     'T1 T1',
     'GATE-A1 A1',
+    'RWY RWY',
     'PEGASUS PEGASUS',
     'TOWER-85 高雄地標',
     'GUIDED GUIDED',
     'BUS-1 1',
   ]);
+  expect(items[2]!.keywords).toBe('跑道');
   expect(items.at(-2)!.keywords).toContain('555 高鐵');
   expect(items.at(-1)!.keywords).toBe('公車 客運 巴士 bus coach 1819 台北 國光');
 });

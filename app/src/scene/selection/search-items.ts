@@ -27,9 +27,14 @@ export function createFeatureSearchItems({ data, model, capabilities }: SceneCon
     id: feature.id,
     title: featureDisplayName(model, feature),
     code: feature.city_landmark ? cityLandmarkText : (feature.ref ?? feature.id),
-    keywords: feature.kind === 'bus' || feature.transport_guide ? busKeywords(feature) : '',
+    keywords: keywordsOf(feature),
     type: 'feature',
   }));
+}
+
+function keywordsOf(feature: SceneFeature): string {
+  if (feature.kind === 'runway') return '跑道'; // its name is only 05L/23R
+  return feature.kind === 'bus' || feature.transport_guide ? busKeywords(feature) : '';
 }
 
 const busKeywords = ({ routes = [] }: SceneFeature) =>
