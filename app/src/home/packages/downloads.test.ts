@@ -72,6 +72,17 @@ test.each<[string, (packages: Packages) => unknown, string]>([
   expect(dialog().open).toBe(false);
 });
 
+test('a retry installs the version that was published since the first attempt', async () => {
+  const packages = await open();
+  packages.store.install.mockRejectedValueOnce(new Error('地圖版本已更新，請重新檢查更新後再下載。'));
+  await packages.enter();
+  const catalog = await packages.store.catalog();
+  const entries = catalog.entries.map((entry) => ({ ...entry, packageVersion: 'v3' }));
+  packages.store.catalog.mockResolvedValue({ entries });
+  await packages.downloads.retryDownload();
+  expect(packages.store.install).toHaveBeenLastCalledWith(expect.objectContaining({ packageVersion: 'v3' }));
+});
+
 test('shows the size of the download on a metered connection', async () => {
   const { ask, enter, store, vehicles } = await open();
   vehicles.compatible = false;

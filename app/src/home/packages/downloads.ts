@@ -228,7 +228,8 @@ export function createPackageDownloads({
   async function retryDownload(): Promise<void> {
     if (!lastDownload) return;
     const { retryAirport: icao, retryUpdate: isUpdate, retryEntering: opensAirport } = lastDownload;
-    const isReady = await ensureAirportPackage(icao, manager.findCatalogEntry(icao), isUpdate, opensAirport);
+    // Without an entry, the catalogue is loaded again: the download may have failed because there is a newer version.
+    const isReady = await ensureAirportPackage(icao, undefined, isUpdate, opensAirport);
     if (isReady && opensAirport) enterAirport(icao);
   }
 
