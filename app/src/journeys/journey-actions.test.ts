@@ -204,6 +204,16 @@ test("merges the guest's trips only into those of the signed-in member", async (
   expect(page.asked).toEqual([]);
 });
 
+test("merges the guest's trips once when the button is tapped twice", async () => {
+  const page = await openPage({ accountScoped: true, mergeAdded: 2 });
+  document.body.insertAdjacentHTML('beforeend', act('merge-guest'));
+  const button = document.querySelector('[data-j-action="merge-guest"]')!;
+  for (let tap = 0; tap < 2; tap += 1)
+    button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: tap + 1 }));
+  await page.settle();
+  expect(page.asked.filter((call) => call.includes('merge-guest'))).toHaveLength(1);
+});
+
 test('restores filter and flight after a visit to an airport, before the trips are loaded', async () => {
   const page = openHomePage({ owner: null });
   const { restoreTripFilter, restoreFlightDetail } = globalThis.airportAppRuntime!;

@@ -38,6 +38,8 @@ type ActionData = Readonly<Partial<Record<'key' | 'ref' | 'event' | 'airport' | 
 type Action = (data: ActionData, element: HTMLElement) => unknown;
 
 const ACTIONS_OPENING_DETAIL_PAGE: readonly string[] = ['track', 'flight', 'event'];
+/** A second tap would undo these or, for "merge-guest", report that no trips were merged. */
+const ACTIONS_IGNORING_SECOND_TAP: readonly string[] = ['add', 'remove', 'merge-guest'];
 
 /** Identifies a button, even after a redraw has replaced it. */
 function buttonIdOf({ dataset }: HTMLElement): string {
@@ -238,8 +240,7 @@ export function bindJourneyActions({
     const element = findClosest(event.target, '[data-j-action]');
     if (!element || element.matches(':disabled')) return;
     const name = element.dataset['jAction'] ?? '';
-    const isHeart = name === 'add' || name === 'remove';
-    if (isHeart && isAccidental) return;
+    if (isAccidental && ACTIONS_IGNORING_SECOND_TAP.includes(name)) return;
     if (Object.hasOwn(navigationActions, name)) {
       detailFlight.forgetAirportToReturnTo();
       sheet.close();
