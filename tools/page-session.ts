@@ -33,7 +33,8 @@ export const SESSION_HELP = `<page>  home, RCTP, RCSS, RCKH, RCMQ, or a path suc
 --weather rain   ${WEATHERS.join(', ')}
 --sound live     ${SOUNDS.join(', ')}
 --unheard        Taichung's receivers report no aircraft, so its page simulates the scheduled flights
---view NAME      camera view in which the airport's scene starts
+--view T1        where the airport's scene starts: the id of a feature in build/packages/RCTP/airport.json,
+                 or the camera in metres: '{"camera":[0,900,900],"target":[0,0,0]}'
 --theme dark     dark or light; by default the page decides
 --preview        opens an airport's preview page, which shows simulated movements but no ground services
 --timeout 120    seconds to wait until the page is ready`;

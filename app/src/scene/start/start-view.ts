@@ -32,7 +32,7 @@ export function applyStartView({
     camera.position.set(...position);
     controls.target.set(...target);
   } else {
-    console.warn(`The scene has no feature ${view} to start with`);
+    console.error(`The scene has no feature ${view} to start with`);
     return false;
   }
   overview.cancel();
