@@ -66,6 +66,24 @@ const QIMEI_RUNWAY: LongestRunway = {
     { name: '21', latitude: 23.2162, longitude: 119.4194 },
   ],
 };
+/**
+ * English names of places whose airport lies in another municipality, which the source names instead: 金門's airport is
+ * in "Shang-I". Boarding calls must name the place on the ticket.
+ */
+const CITIES_ON_TICKETS: Partial<Record<string, string>> = {
+  KNH: 'Kinmen',
+  LZN: 'Nangan',
+  MZG: 'Penghu',
+  MFM: 'Macau',
+  NGO: 'Nagoya',
+  CEB: 'Cebu',
+  CTS: 'Sapporo',
+  KMQ: 'Komatsu',
+  KCZ: 'Kochi',
+  IBR: 'Ibaraki',
+  PQC: 'Phu Quoc',
+  CRK: 'Clark',
+};
 const FOOT_M = 0.3048;
 
 /** Imports the tables from which the desktop's local server (the host) creates each day's flights. */
@@ -95,7 +113,7 @@ function readDestinations(files: SourceFolder): Destination[] {
     icao: row.icao,
     name: row.name_zh,
     nameEn: row.name_en,
-    city: row.city_en,
+    city: CITIES_ON_TICKETS[row.iata] ?? row.city_en,
     country: row.country,
     latitude: Number(row.lat),
     longitude: Number(row.lon),
