@@ -17,7 +17,12 @@ export type WalkTarget = { key: string; from: GeoPoint; to: GeoPoint; name: stri
 export type BoardingReminder = { key: string; station: string; offsetSeconds: number; nextService: string };
 
 /** A ride after the current one. It may begin and end while the page is in the background. */
-export type LaterRide = { key: string; from: GeoPoint; to: GeoPoint; reminder: BoardingReminder | null };
+export type LaterRide = {
+  key: string;
+  from: GeoPoint;
+  to: GeoPoint & { name?: string };
+  reminder: BoardingReminder | null;
+};
 
 export type GuidanceSummary = {
   airport: string;

@@ -56,7 +56,7 @@ function ridesAfterLeg(trip: RailTrip, currentLegIndex: number): LaterRide[] {
     rides.push({
       key: legKeyOf(trip, legIndex),
       from: pickCoordinates(ends.from),
-      to: pickCoordinates(ends.to),
+      to: { ...pickCoordinates(ends.to), name: legsOf(trip)[legIndex]!.alighting_name || '下車站' },
       reminder: transferReminderAfterBoarding(trip, legIndex),
     });
   }
