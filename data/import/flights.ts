@@ -67,8 +67,8 @@ const QIMEI_RUNWAY: LongestRunway = {
   ],
 };
 /**
- * English names of places whose airport lies in another municipality, which the source names instead: 金門's airport is
- * in "Shang-I". Boarding calls must name the place on the ticket.
+ * English names of places for which the source has the name of the airport's municipality or island: 金門's airport is in
+ * "Shang-I". Boarding calls must name the place on the ticket.
  */
 const CITIES_ON_TICKETS: Partial<Record<string, string>> = {
   KNH: 'Kinmen',
@@ -78,11 +78,16 @@ const CITIES_ON_TICKETS: Partial<Record<string, string>> = {
   NGO: 'Nagoya',
   CEB: 'Cebu',
   CTS: 'Sapporo',
+  AKJ: 'Asahikawa',
+  OKA: 'Okinawa',
   KMQ: 'Komatsu',
   KCZ: 'Kochi',
   IBR: 'Ibaraki',
   PQC: 'Phu Quoc',
   CRK: 'Clark',
+  MPH: 'Boracay',
+  DPS: 'Bali',
+  ROR: 'Palau',
 };
 const FOOT_M = 0.3048;
 
