@@ -38,8 +38,6 @@ type ActionData = Readonly<Partial<Record<'key' | 'ref' | 'event' | 'airport' | 
 type Action = (data: ActionData, element: HTMLElement) => unknown;
 
 const ACTIONS_OPENING_DETAIL_PAGE: readonly string[] = ['track', 'flight', 'event'];
-/** A second tap would undo these or, for "merge-guest", report that no trips were merged. */
-const ACTIONS_IGNORING_SECOND_TAP: readonly string[] = ['add', 'remove', 'merge-guest'];
 
 /** Identifies a button, even after a redraw has replaced it. */
 function buttonIdOf({ dataset }: HTMLElement): string {
@@ -235,12 +233,11 @@ export function bindJourneyActions({
   const isSecondTap = createDoubleTapCheck();
 
   function onClick(event: MouseEvent): void {
-    // Checked for every click: the first tap may also have closed the sheet that covered the heart.
-    const isAccidental = isSecondTap(event);
+    // The first tap may have closed the sheet that covered this button.
+    if (isSecondTap(event)) return;
     const element = findClosest(event.target, '[data-j-action]');
     if (!element || element.matches(':disabled')) return;
     const name = element.dataset['jAction'] ?? '';
-    if (isAccidental && ACTIONS_IGNORING_SECOND_TAP.includes(name)) return;
     if (Object.hasOwn(navigationActions, name)) {
       detailFlight.forgetAirportToReturnTo();
       sheet.close();

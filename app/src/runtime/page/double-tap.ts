@@ -2,8 +2,8 @@ const DOUBLE_TAP_MS = 500;
 const DOUBLE_TAP_DISTANCE_PX = 30;
 
 /**
- * Returns a function that tells whether a click is the second tap of a double tap. Call it for every click. The first
- * tap may have put another button under the finger, which the second tap must not press. Keys never count as taps.
+ * Returns a function that checks whether a click is the second tap of a double tap. Call it for every click. The first
+ * tap may have put another button under the finger, which the second tap must not press. Clicks by keyboard never count.
  */
 export function createDoubleTapCheck(): (click: MouseEvent) => boolean {
   let previous: MouseEvent | undefined;
