@@ -307,7 +307,7 @@ function estimatedDeparture(scheduled: number, leavesStandAt: number, now: numbe
   return Math.max(scheduled, isExact ? leavesStandAt : roundToFiveMinutes(leavesStandAt));
 }
 
-function arrivalStatusAt(scheduled: number, { landing, takeOff, service }: Flight, now: number): StatusFields {
+function arrivalStatusAt(scheduled: number, { landing, service }: Flight, now: number): StatusFields {
   const hasLanded = now >= landing + EVENT_SHOWN_AFTER_S;
   if (hasLanded)
     return {
@@ -318,7 +318,7 @@ function arrivalStatusAt(scheduled: number, { landing, takeOff, service }: Fligh
       status_code: 'arrived',
     };
   // the board shows an estimated landing time as soon as the airport of departure knows of a delay
-  const isEstimated = now > Math.min(takeOff, service.departs) - DELAY_KNOWN_S;
+  const isEstimated = service.departs - now < DELAY_KNOWN_S;
   if (!isEstimated) return { remark: '準時ON TIME', estimated: roundedIsoTimeAt(scheduled) };
   const isExact = landing - now <= EXACT_ESTIMATE_S.arrival;
   return {
