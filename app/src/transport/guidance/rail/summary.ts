@@ -49,14 +49,14 @@ function transferReminderAfterBoarding(trip: RailTrip, legIndex: number): Boardi
 
 function ridesAfterLeg(trip: RailTrip, currentLegIndex: number): LaterRide[] {
   const rides: LaterRide[] = [];
-  for (const [legIndex, { mode }] of legsOf(trip).entries()) {
+  for (const [legIndex, { mode, alighting_name: name }] of legsOf(trip).entries()) {
     if (legIndex <= currentLegIndex || mode !== 'rail') continue;
     const ends = legEndsOf(trip, legIndex);
     if (!ends) continue;
     rides.push({
       key: legKeyOf(trip, legIndex),
       from: pickCoordinates(ends.from),
-      to: { ...pickCoordinates(ends.to), name: legsOf(trip)[legIndex]!.alighting_name || '下車站' },
+      to: { ...pickCoordinates(ends.to), name },
       reminder: transferReminderAfterBoarding(trip, legIndex),
     });
   }
