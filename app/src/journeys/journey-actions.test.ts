@@ -97,15 +97,6 @@ describe('a listed flight', () => {
     expect(page.asked.filter((call) => call.includes('"add"'))).toHaveLength(payload ? 0 : 1);
   });
 
-  test('is not removed by the second tap of a double tap, whose first tap closed a sheet', async () => {
-    const page = await openPage({ tracks: [TRACK] });
-    document.body.insertAdjacentHTML('beforeend', `<button></button>${act('remove', 'data-key="k1"')}`);
-    for (const button of [...document.querySelectorAll('button')].slice(-2))
-      button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }));
-    await page.settle();
-    expect(page.asked).toEqual([]);
-  });
-
   test('cannot be added before the trips have been loaded', async () => {
     const page = openHomePage({ owner: null });
     await page.click(`<p ${listFlight({})}></p>`);
@@ -202,6 +193,15 @@ test("merges the guest's trips only into those of the signed-in member", async (
   page.asked.length = 0;
   await page.click(act('merge-guest'));
   expect(page.asked).toEqual([]);
+});
+
+test.each(['remove', 'schedule'])('a double tap that closes a sheet does not press "%s" below it', async (name) => {
+  const page = await openPage({ tracks: [TRACK] });
+  document.body.insertAdjacentHTML('beforeend', `<button></button>${act(name, 'data-key="k1"')}`);
+  for (const button of [...document.querySelectorAll('button')].slice(-2))
+    button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }));
+  await page.settle();
+  expect([page.asked, vi.mocked(page.navigation.openFlights).mock.calls]).toEqual([[], []]);
 });
 
 test("merges the guest's trips once when the button is tapped twice", async () => {
