@@ -58,3 +58,21 @@ test.each<[AirportCode, string, string]>([
     expect(shown.filter(({ matchedService, label }) => matchedService && label.textContent).length).toBeGreaterThan(0);
   },
 );
+
+test('aircraft at the northern stands of Kaohsiung stay while a wide-body aircraft taxies past', async () => {
+  const start = midnightOf('2026-12-12') + secondsAfterMidnight('06:56');
+  const { layer, play } = openTraffic('RCKH', { start });
+  const standing = new Set<string>();
+  const vanished = new Set<string>();
+  const returned = new Set<string>();
+  await play(150, STEP_S, () => {
+    for (const [key, { gate }] of layer.parked) {
+      if (!gate.ref?.startsWith('5')) continue;
+      standing.add(key);
+      if (vanished.has(key)) returned.add(key);
+    }
+    for (const key of standing) if (!layer.parked.has(key)) vanished.add(key);
+  });
+  expect(standing.size).toBeGreaterThan(2);
+  expect([...returned]).toEqual([]);
+});

@@ -118,20 +118,21 @@ export const kaohsiungStands: readonly StandRow[] = [
       ['D4', -346, 361],
     ],
   ),
-  // Stands on the northern aprons. Their aircraft face south, towards taxiway A, and are far enough from it for the wings
-  // of wide-body aircraft that pass. These places are estimates.
+  // Stands on the northern aprons. These places are estimates. Their aircraft face south, and their noses are 36 m from the
+  // centre line of taxiway A: far enough for the wings of a 777 that passes. At 37 m, the simulated traffic would leave
+  // small aircraft there for the night, and the large ones of the morning would find no stand.
   ...createStands(SOUTH, ANY, [
-    ['511', -510, 282, 'B77W'],
-    ['512', -566, 280],
-    ['513', -607, 279],
-    ['514', -648, 277],
-    ['515', -760, 273],
-    ['516', -812, 271, 'B77W'],
-    ['517', -864, 269],
-    ['520', -1025, 265, 'B77W'],
-    ['521', -1096, 263, 'B77W'],
-    ['522', -1167, 260, 'B77W'],
-    ['526', -1224, 258],
-    ['527', -1265, 257],
+    ['511', -510, 290, 'B77W'],
+    ['512', -566, 288],
+    ['513', -607, 286],
+    ['514', -648, 284],
+    ['515', -760, 282],
+    ['516', -812, 279, 'B77W'],
+    ['517', -864, 277],
+    ['520', -1025, 268, 'B77W'],
+    ['521', -1096, 271, 'B77W'],
+    ['522', -1167, 269, 'B77W'],
+    ['526', -1224, 266],
+    ['527', -1265, 265],
   ]),
 ];
