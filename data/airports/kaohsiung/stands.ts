@@ -118,9 +118,9 @@ export const kaohsiungStands: readonly StandRow[] = [
       ['D4', -346, 361],
     ],
   ),
-  // Stands on the northern aprons. These places are estimates. Their aircraft face south, with their noses 36 m from the
-  // centre line of taxiway A. That is far enough for the wings of a 777 that passes. At 37 m, the simulated traffic would
-  // leave small aircraft there for the night, and the large ones of the morning would find no stand.
+  // Stands on the northern aprons. These places are estimates. Their aircraft face south, with their noses 36 m from
+  // the centre line of taxiway A. That is far enough for the wings of a 777 that passes. At 37 m, the simulated traffic
+  // would leave small aircraft there for the night, and the large ones of the morning would find no stand.
   ...createStands(SOUTH, ANY, [
     ['511', -510, 290, 'B77W'],
     ['512', -566, 288],

@@ -3,7 +3,7 @@ const DOUBLE_TAP_DISTANCE_PX = 30;
 
 /**
  * Returns a function that checks whether a click is the second tap of a double tap. Call it for every click. The first
- * tap may have put another button under the finger, which the second tap must not press. Clicks by keyboard never count.
+ * tap may have put another button under the finger, which the second tap must not press. Clicks by key never count.
  */
 export function createDoubleTapCheck(): (click: MouseEvent) => boolean {
   let previous: MouseEvent | undefined;
